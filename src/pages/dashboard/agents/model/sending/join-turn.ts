@@ -41,6 +41,7 @@ export async function joinRunning(
   if (answer?.ok || !findQueued(chatId, message.id)) return;
 
   returnJoined(chatId, message.id);
+  if (message.parked) return;
   if (switches.agentSendNow && isAnswering(chatId) && state.activeChatId === chatId)
     await steerTo(chatId, message);
   else if (answer?.reason === "no-turn" && isEarly) {

@@ -18,6 +18,7 @@ import {
   sent,
   startTurn,
 } from "../../composer/composer.fixture.ts";
+import { closeTab } from "../chats/close-tabs.ts";
 import { draftOf } from "../chats/message-box.ts";
 import { openChat } from "../chats/open-chat.ts";
 import { listedChoices } from "../settings/model-choices.ts";
@@ -218,6 +219,47 @@ test("after a failure or a question of an agent whose job runs on, the messages 
     await runningTurn("one");
     bridge.reset();
   }
+});
+
+test("what a failure has paused stays with the user once they have pressed Stop", async () => {
+  (await turnWith("one")).end("", { ok: false, error: "The agent crashed." });
+  await becomes(queue, ["one: Not sent yet"]);
+  bridge.begin("a");
+  await person.click(drawn("#agentStopBtn"));
+  await until(() => !streamingFor("a"));
+  (await startTurn("two")).end("Done.");
+  await until(() => workOf("a").senders === 0);
+  assert.deepEqual([queue(), sent()], [["one: Not sent yet"], ["go", "two"]]);
+});
+
+test("Stop also keeps back a message that is just on its way to the agent", async () => {
+  for (const [step, turnIsOver] of [
+    ["chatJoin", false],
+    ["chatRelease", true],
+  ] as const) {
+    await openComposer({}, { switches: { agentSendNow: true } });
+    const turn = await startTurn();
+    bridge.tell("a", { kind: "job-wait", waiting: turnIsOver });
+    stopSlowly();
+    const letThrough = bridge.hold(step);
+    await send("one");
+    await person.click(drawn("#agentStopBtn"));
+    if (turnIsOver) turn.end("", STOPPED);
+    letThrough();
+    await frame();
+    if (!turnIsOver) turn.end("", STOPPED);
+    await becomes(queue, ["one: Not sent yet"]);
+    assert.deepEqual(sent(), ["go"]);
+  }
+});
+
+test("behind a closed tab no message goes past a job", async () => {
+  await turnWith("one");
+  stopSlowly();
+  await closeTab("a");
+  bridge.tell("a", { kind: "job-wait", waiting: true });
+  await openChat("a");
+  assert.deepEqual([queue(), bridge.calls("chatRelease")], [["one: Not sent yet"], []]);
 });
 
 test("Send now stops the turn once and sends that message next; the others keep their order", async () => {

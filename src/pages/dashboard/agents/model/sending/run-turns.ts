@@ -121,7 +121,7 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
 async function finishTurn(address: ChatAddress, sent: ComposerMessage, outcome: Outcome): Promise<void> {
   const { chatId } = address;
   // The next message would most likely meet the same cause.
-  if (!outcome.ok && !outcome.stopped && !isAnswering(chatId)) holdQueue(chatId);
+  if (!outcome.ok && !outcome.stopped && !isAnswering(chatId)) holdQueue(chatId, "paused");
   const hasRow = !outcome.lost && !workOf(chatId).handedOver.includes(sent);
   announce({ kind: "send-ended", chatId, outcome, hasRow });
 

@@ -2,11 +2,13 @@
 import type { StopScope } from "../../../../../common/contract/turns.ts";
 import { productEvent } from "../../../../shared/product-events.ts";
 import { spaceOfChat } from "../chats/listed-chats.ts";
+import { tabIsClosed } from "../chats/tab-memory.ts";
 import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { announce } from "../view-events.ts";
 import {
   chatsAtWork,
+  holdQueue,
   letJobGo,
   putFirst,
   STOP_HOLD_MS,
@@ -50,7 +52,9 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
 /** The agent has finished but for a job, which no message waits for. */
 export function sendNextPastJob(chatId: string): void {
   const next = nextQueued(chatId);
-  if (isJobWaiting(chatId) && next) void sendPastJob(chatId, next);
+  if (!isJobWaiting(chatId) || !next) return;
+  if (tabIsClosed(chatId)) holdQueue(chatId);
+  else void sendPastJob(chatId, next);
 }
 
 /**
@@ -74,7 +78,8 @@ export async function sendPastJob(chatId: string, message: ComposerMessage): Pro
   await window.zpAgent.chatRelease({ chatId }).catch(() => {});
   letJobGo(chatId, false);
   if (!findQueued(chatId, message.id)) return;
-  if (isAnswering(chatId)) announce({ kind: "steer-dropped", chatId });
+  // Stop may have come meanwhile.
+  if (isAnswering(chatId) || message.parked) announce({ kind: "steer-dropped", chatId });
   else await runTurns(space, { id: chatId }, message);
 }
 

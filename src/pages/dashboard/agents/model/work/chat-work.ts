@@ -152,8 +152,8 @@ export function otherTurnRuns(chatId: string): void {
 }
 
 /** From now on the chat's messages wait for the user. */
-export function holdQueue(chatId: string): void {
-  parkQueue(change(chatId));
+export function holdQueue(chatId: string, how?: "paused"): void {
+  parkQueue(change(chatId), how);
   redraw.composer();
   redraw.soon.lists();
 }
@@ -409,7 +409,8 @@ export function loadQueues(): void {
 
 function parkQueue(work: ChatWork, how: ComposerMessage["parked"] = true): void {
   work.next = undefined;
-  for (const message of work.queue) message.parked ||= how;
+  // A pause never loosens what a stop has held.
+  for (const message of work.queue) message.parked = message.parked === true || how;
   saveUnsent();
 }
 
