@@ -225,6 +225,20 @@ test("after a restart the queue is there and goes nowhere by itself, not even be
   assert.deepEqual(places(), { box: "", queue: [], chat: ["go", "draft", "one", "two"] });
 });
 
+test("nor behind a schedule's turn that begins while the app starts", async () => {
+  await openComposer({ coderChoiceId: "kimi:one" });
+  await startTurn();
+  await send("one");
+  bridge.turns.clear();
+  bridge.reset();
+  sessionStorage.clear();
+  const turn = bridge.begin("a");
+  await reloadAgentsView();
+  turn.end("From a schedule.");
+  await poll();
+  assert.deepEqual([queue(), sent()], [["one: Not sent yet"], []]);
+});
+
 test("after a reload the queue goes on behind the turn that is still running", async () => {
   await openComposer();
   const turn = bridge.begin("a");
@@ -246,7 +260,7 @@ test("after the window was closed the queue goes on too, past a job that the age
 
   sessionStorage.clear();
   bridge.answer("chatCatchUp", () => {
-    bridge.tell("a", { kind: "activity", startedAt: Date.now() });
+    bridge.tell("a", { kind: "activity", startedAt: turn.startedAt });
     bridge.tell("a", { kind: "job-wait", waiting: true });
     return { ok: true };
   });

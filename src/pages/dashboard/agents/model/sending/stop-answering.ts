@@ -26,6 +26,7 @@ import {
   nextQueued,
   queueFor,
   steeredTo,
+  streamingFor,
 } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 import { refreshChatProcesses } from "./process-poll.ts";
@@ -58,13 +59,14 @@ export function sendNextPastJob(chatId: string): void {
 }
 
 /**
- * For a page that was just loaded. Where a turn still runs, the app was not started anew, and what waited behind it goes
- * on as if the window had never been closed.
+ * For a page that was just loaded. What was written behind the turn that still runs goes on as if the window had never
+ * been closed. A later turn proves nothing: the app may have been started anew, and a schedule with it.
  */
 export function takeUpQueues(): void {
   for (const [chatId, { queue }] of chatsAtWork()) {
-    if (queue.length === 0 || !isAnswering(chatId)) continue;
-    unpark(queue.filter(({ waited }) => waited));
+    const live = streamingFor(chatId);
+    if (queue.length === 0 || !live) continue;
+    unpark(queue.filter(({ waited, writtenAt }) => waited && writtenAt >= live.startedAt));
     sendNextPastJob(chatId);
   }
 }

@@ -22,6 +22,7 @@ export interface Draft {
 /** The composer as one message. */
 export interface ComposerMessage {
   id: string;
+  writtenAt: number;
   /** The typed words. */
   text: string;
   /** What the user's bubble shows. */
