@@ -204,6 +204,21 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     }
   });
 
+  test("after Stop, the agent only tells what became of a job, and starts nothing", async (t) => {
+    const pc = await openChat(t);
+    const written = Promise.withResolvers<void>();
+    pc.plays(pc.says("Started.", ["start", ...BUILD, `${WAITS}; exit 2`], () => written.promise));
+    const turn = pc.send("Build it, then deploy it");
+    await pc.jobPid();
+    await pc.app().zp.chatStop(pc.chat);
+    written.resolve();
+    await turn;
+    pc.letJobEnd();
+    await until(() => pc.prompts.length === 2);
+    await pc.atRest();
+    assert.match(pc.prompts[1]!, /Failed: build\..*Your last answer was stopped.*start nothing\.$/s);
+  });
+
   test("a message during the wait is answered, and the job goes on to its one report", async (t) => {
     const pc = await openChat(t);
     pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]), pc.says("It is noon."), pc.says("Built."));

@@ -10,11 +10,13 @@ import type {
   TurnOutcome,
 } from "../../common/contract/records/chat.ts";
 import type { Stopped } from "../../common/contract/turns.ts";
+import { isReport, opensTurn } from "../../common/rules/chats/turns.ts";
+import { paragraphs } from "../../common/rules/paragraphs.ts";
 import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import { startingSettingsIn } from "../base/files/starting-settings.ts";
 import type { Host } from "../base/host.ts";
-import type { Chats, SaveFailure } from "../chats/index.ts";
+import { addressOf, type Chats, type SaveFailure } from "../chats/index.ts";
 import { type ReviewedSize, reviewerPrompt } from "../clis/catalog/index.ts";
 import type { Clis } from "../clis/index.ts";
 import { accountFor, isTrustedInTerminal } from "../clis/logins/index.ts";
@@ -60,6 +62,10 @@ export type { Turn } from "./turn.ts";
 export type { TurnSwitch } from "./turn-services.ts";
 
 type ReviewerQuestion = Pick<AutoQuestion, "address" | "choiceId" | "stop"> & { size: ReviewedSize };
+
+/** A report asks the agent to mend what failed. After Stop that would go on with the very work. */
+const ONLY_TELL =
+  "Your last answer was stopped, and the user has not asked you to go on with it. Whatever is said above: only tell them the result, change nothing and start nothing.";
 
 /** How long a stopped agent has to end its turn by itself. */
 const STOP_GRACE_MS = 2000;
@@ -194,6 +200,15 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     }
   }
 
+  function report(request: ChatSendRequest, errands: readonly Errand[]): Promise<TurnOutcome> {
+    const messages = chats.readChat(addressOf(request))?.messages ?? [];
+    const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row));
+    const isStopped = messages.slice(asked + 1).some((row) => row.kind === "meta" && row.stopped);
+    const text = paragraphs(request.text, isStopped && ONLY_TELL);
+    const concerned = errands.length > 0 ? errands : [newErrand()];
+    return sendMessage(services, { ...request, text }, "background_continuation", concerned);
+  }
+
   /** Stops all turns for good. Resolves when every turn has ended and saved its last rows. */
   function stopAll(): Promise<void> {
     passes.close();
@@ -203,8 +218,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
   return {
     send: (request, trigger) => sendMessage(services, request, trigger),
     runErrand,
-    report: (request, errands) =>
-      sendMessage(services, request, "background_continuation", errands.length > 0 ? errands : [newErrand()]),
+    report,
     stop: (address) => stopChat(services, address),
     lineMasker(address) {
       const chat = chats.readChat(address);
