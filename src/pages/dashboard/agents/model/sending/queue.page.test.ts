@@ -232,6 +232,18 @@ test("what a failure has paused stays with the user once they have pressed Stop"
   assert.deepEqual([queue(), sent()], [["one: Not sent yet"], ["go", "two"]]);
 });
 
+test("Escape for a message that waits doesn't let go of one that Stop has held", async () => {
+  await turnWith("one");
+  await person.click(drawn("#agentStopBtn"));
+  await becomes(queue, ["one: Not sent yet"]);
+  await startTurn("two");
+  await send("three");
+  await person.press("Escape");
+  (await runningTurn("three")).end("Done.");
+  await until(() => workOf("a").senders === 0);
+  assert.deepEqual([queue(), sent()], [["one: Not sent yet"], ["go", "two", "three"]]);
+});
+
 test("Stop also keeps back a message that is just on its way to the agent", async () => {
   for (const [step, turnIsOver] of [
     ["chatJoin", false],

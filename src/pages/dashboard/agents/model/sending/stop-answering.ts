@@ -37,7 +37,8 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
   const space = spaceOfChat(chatId);
   if (!space || steeredTo(chatId) || !findQueued(chatId, message.id)) return;
   stopAsking(message);
-  unpark(queueFor(chatId));
+  // Whoever sends one of those that are held has the others follow.
+  if (message.parked) unpark(queueFor(chatId));
   putFirst(chatId, message);
 
   if (!isAnswering(chatId)) {
