@@ -203,7 +203,9 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
   function report(request: ChatSendRequest, errands: readonly Errand[]): Promise<TurnOutcome> {
     const messages = chats.readChat(addressOf(request))?.messages ?? [];
     const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row));
-    const isStopped = messages.slice(asked + 1).some((row) => row.kind === "meta" && row.stopped);
+    const isStopped = messages
+      .slice(asked + 1)
+      .some((row) => row.kind === "meta" && row.stopped && !row.byQuit);
     const text = paragraphs(request.text, isStopped && ONLY_TELL);
     const concerned = errands.length > 0 ? errands : [newErrand()];
     return sendMessage(services, { ...request, text }, "background_continuation", concerned);

@@ -151,7 +151,7 @@ test("so does one written before the queue behind a schedule's turn has been han
   await runningTurn("two");
 });
 
-test("after a stop the messages wait for the user, whatever else the agent does, and Send now sets them going", async () => {
+test("after a stop the messages wait for the user, whatever else the agent does, and Send now sends none that was passed over", async () => {
   // So low that they stand right over the message box.
   await person.resize(1000, 460);
   await turnWith("one", "two");
@@ -177,6 +177,8 @@ test("after a stop the messages wait for the user, whatever else the agent does,
   await person.click(queueButton(1, "send"));
   await until(() => rowSays() !== "Needs you");
   (await runningTurn("two")).end("Done.");
+  await becomes(queue, ["one: Not sent yet"]);
+  await person.click(queueButton(0, "send"));
   await runningTurn("one");
 });
 

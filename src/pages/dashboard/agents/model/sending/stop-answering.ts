@@ -37,8 +37,9 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
   const space = spaceOfChat(chatId);
   if (!space || steeredTo(chatId) || !findQueued(chatId, message.id)) return;
   stopAsking(message);
-  // Whoever sends one of those that are held has the others follow.
-  if (message.parked) unpark(queueFor(chatId));
+  // Of those that are held, the ones behind it follow. What the user has passed over stays.
+  const queue = queueFor(chatId);
+  if (message.parked) unpark(queue.slice(queue.indexOf(message)));
   putFirst(chatId, message);
 
   if (!isAnswering(chatId)) {
