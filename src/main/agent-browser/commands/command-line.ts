@@ -2,49 +2,9 @@
 import { writeFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { text } from "node:stream/consumers";
+import { requestFor } from "../../../common/rules/rights/browser-commands.ts";
 import { canOnlyPrint } from "../../base/tool-scripts.ts";
 import { askBrowser } from "./client.ts";
-
-interface Words {
-  /** The element that the first word names, as a ref or as a selector. */
-  target: object;
-  /** What follows it. */
-  rest: string[];
-  all: string[];
-  gone: boolean;
-}
-
-type Build = (words: Words) => { steps: object[]; observe?: string };
-
-const step = (fields: object, observe = "outline") => ({ steps: [fields], observe });
-const waitFlag = ({ gone }: Words) => (gone ? { gone } : {});
-
-const COMMANDS: Record<string, Build> = {
-  goto: ({ all }) => step({ action: "goto", url: all[0] }),
-  read: ({ all }) => ({ steps: [], observe: all.includes("--full") ? "full" : "outline" }),
-  click: ({ target }) => step({ action: "click", ...target }),
-  fill: ({ target, rest }) => step({ action: "fill", ...target, text: rest.join(" ") }),
-  type: ({ all }) => step({ action: "type", text: all.join(" ") }),
-  press: ({ all }) => step({ action: "press", key: all[0] }),
-  select: ({ target, rest }) => step({ action: "select", ...target, value: rest.join(" ") }),
-  scroll: ({ all }) => step({ action: "scroll", direction: all[0] === "up" ? "up" : "down" }),
-  wait: (words) => step({ action: "wait", text: words.all.join(" "), ...waitFlag(words) }),
-  "wait-for": (words) => step({ action: "wait", ...words.target, ...waitFlag(words) }),
-  back: () => step({ action: "back" }),
-  reload: () => step({ action: "reload" }),
-  find: ({ all }) => step({ action: "find", text: all.join(" ") }, "none"),
-  console: () => step({ action: "console" }, "none"),
-  upload: ({ target, rest }) => step({ action: "upload", ...target, paths: rest }),
-  viewport: ({ all: [width, height, kind] }) =>
-    step({
-      action: "viewport",
-      ...(width === "reset"
-        ? { reset: true }
-        : { width: Number(width), height: Number(height), ...(kind === "mobile" && { mobile: true }) }),
-    }),
-  eval: ({ all }) => step({ action: "eval", expression: all.join(" ") }, "none"),
-  screenshot: () => ({ steps: [], observe: "screenshot" }),
-};
 
 const USAGE = `usage: tamsel-browser <command> [arguments]
 Drives this chat's own tab in the Tamsel preview panel, which the user can watch.
@@ -81,18 +41,6 @@ REFUSED because the user took over the tab, stop and ask them.`;
 
 const NO_NAME =
   "tamsel-browser: you only read and plan in this turn, so screenshot takes no file name. Without one it saves the picture too, and prints its path.";
-
-/** Undefined for a command that doesn't exist. */
-export function requestFor([command = "", ...given]: readonly string[]): ReturnType<Build> | undefined {
-  const build = Object.hasOwn(COMMANDS, command) ? COMMANDS[command] : undefined;
-  const all = given.filter((word) => word !== "--gone");
-  const flag = all.indexOf("--name");
-  const [, name = ""] = flag < 0 ? [] : all.splice(flag, 2);
-  const [first = "", ...rest] = all;
-  const isRef = /^(?:f\d+)?e\d+$/.test(first);
-  const target = isRef ? { ref: first } : { selector: first, ...(flag >= 0 && { name }) };
-  return build?.({ target, rest, all, gone: given.includes("--gone") });
-}
 
 /** Returns the exit code: 1 for a reply that is no success, 2 for a command that can't be understood. */
 export async function runBrowserCommand(args: readonly string[]): Promise<number> {

@@ -7,11 +7,11 @@ import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js"
 import { BUILD } from "../../../../scripts/build.ts";
 import { provideBuild } from "../../../../test/build.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
+import { requestFor } from "../../../common/rules/rights/browser-commands.ts";
 import { hostIn } from "../../base/host.fixture.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
 import { createSocketServer } from "../../base/sockets/socket-server.ts";
 import { agentToolsDir, toolScript } from "../../base/tool-scripts.ts";
-import { requestFor } from "./command-line.ts";
 
 const PICTURE = Buffer.from("a picture").toString("base64");
 const scriptOf = (name: string) => toolScript(agentToolsDir(BUILD), name);

@@ -4,17 +4,20 @@ import { mkdirSync, rmdirSync, rmSync, symlinkSync, writeFileSync } from "node:f
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
+import type { OpenPage } from "../../../common/rules/approvals/approval-browser.ts";
 import { card } from "../../../common/rules/approvals/approval-card.ts";
 import { AllowedForChat } from "./allowed-for-chat.ts";
+import { browserRule } from "./browser-rule.ts";
 import { standingRule } from "./standing-rule.ts";
 
 /** The rule for a command of a chat in `cwd`. */
-const ruleIn = (cwd: string) => (detail: string) =>
+const ruleIn = (cwd: string, page?: OpenPage) => (detail: string) =>
   standingRule(card({ kind: "command", detail, canSession: true }), {
     cwd,
     addedFolders: [],
     home: "/home/me",
     hasPosixShell: true,
+    page,
   });
 
 test("a yes for the chat is for the same line, whatever a script says by then, and never for what starts others or answers what is on the screen", (t) => {
@@ -274,6 +277,38 @@ test("a chain needs no card where each of its parts was allowed for the chat, an
     const isCovered = (line: string) => allowed.has(ruleFor(line)!);
     assert.deepEqual([covered.filter((line) => !isCovered(line)), not.filter(isCovered)], [[], []]);
   }
+});
+
+test("a yes to a line for the browser covers what one to the browser's tool does", (t) => {
+  const page = { url: "https://shop.test/cart", outline: [] };
+  const ruleFor = ruleIn(scratchFolder(t), page);
+  const allowed = new AllowedForChat();
+  const rule = ruleFor("tamsel-browser click e5")!;
+  assert.deepEqual(rule, browserRule({ steps: [{ action: "click", ref: "e5" }] }, page));
+  allowed.add(rule);
+  const covered = [
+    "tamsel-browser read --full | grep -i price",
+    "tamsel-browser find Mugs",
+    "tamsel-browser screenshot",
+    "tamsel-browser fill '#name' \"Ann's mug\"",
+    "tamsel-browser press Enter 2>&1",
+  ];
+  const not = [
+    "tamsel-browser goto bank.test",
+    "tamsel-browser upload e5 /home/me/photo.png",
+    "tamsel-browser eval 'send()'",
+    "tamsel-browser press Control+v",
+    "tamsel-browser screenshot a.jpg",
+    "tamsel-browser goto bank.test && tamsel-browser click e5",
+    "tamsel-browser click e5; tamsel-browser click e6",
+    "tamsel-browser read && git status",
+    "tamsel-browser click e5 && node a.mjs",
+    "tamsel-browser run",
+    "./tamsel-browser read",
+  ];
+  const isCovered = (line: string) => allowed.has(ruleFor(line)!);
+  assert.deepEqual([covered.filter((line) => !isCovered(line)), not.filter(isCovered)], [[], []]);
+  assert.equal(ruleIn("/")("tamsel-browser click e5")?.words, "this command", "No page is open yet.");
 });
 
 test("a yes for the chat to a push is for the branch that it sends", (t) => {

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { browserNote, siteForLine } from "../../../common/rules/approvals/approval-browser.ts";
+import { requestFor } from "../../../common/rules/rights/browser-commands.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import {
@@ -12,7 +13,7 @@ import {
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 import { linkedPlace } from "./behind-links.ts";
-import { lookingAt } from "./browser-rule.ts";
+import { browserRule, lookingAt } from "./browser-rule.ts";
 import { checkedOut } from "./checked-out.ts";
 import { isFreeLook } from "./free-look.ts";
 import { goesBackUp, isUsualIn, startsOthersByName } from "./start-up-paths.ts";
@@ -60,6 +61,8 @@ export function editRule(
 function commandRule(line: string, from: string, place: WorkPlace): StandingRule | null {
   const placed = (place.hasPosixShell && inTheirFolders(shellCommands(line) ?? [], from)) || [];
   const acting = placed.filter((command) => !looks(command, place));
+  const inBrowser = browserLineRule(placed, place);
+  if (inBrowser) return inBrowser;
   // As soon as git looks, it may start what a repository names. So it looks only where more than an edit was allowed.
   const open = acting.filter(({ words }) => !familyOf(words)?.edits).map(({ folder }) => folder);
   const isKnown = placed.every(({ words, folder }) => words[0] !== "git" || open.includes(folder));
@@ -79,6 +82,22 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
     .map(ruleFor);
   if (!whole || parts.length === 0 || !parts.every((rule) => rule !== null)) return whole;
   return { ...whole, parts: parts.flatMap(({ covers }) => covers) };
+}
+
+/**
+ * The same as for a call of the browser's tool. Undefined where more than this one command acts, since it may lead the next
+ * to another site, for a picture that is saved where the line says, and for a page that isn't open yet.
+ */
+function browserLineRule(placed: readonly Placed[], place: WorkPlace): StandingRule | undefined {
+  // Beside it, also a look of git's may start what a repository names.
+  const [only, ...more] = placed.filter((command) => command.words[0] === "git" || !looks(command, place));
+  const [program, ...asked] = only?.words ?? [];
+  if (program !== "tamsel-browser" || only?.expands || more.length > 0) return undefined;
+  const [command, file] = asked;
+  if (command === "screenshot" && file) return undefined;
+  if (command !== "goto" && !place.page) return undefined;
+  const request = requestFor(asked);
+  return request && browserRule(request, place.page);
 }
 
 /** What runs by itself, whatever stands before and behind it. */

@@ -40,12 +40,12 @@ test("a yes for the chat also answers the open cards that it covers", async (t) 
   assert.deepEqual([replies, all("approval-closed").length], [[["allow_once"], []], 2]);
 });
 
-test("a line for the browser says what it presses, and a yes to it is for that button on that site", async (t) => {
+test("lines for the browser say what they press, and a yes to several is for those buttons on that site", async (t) => {
   let [url, button] = ["https://shop.test/cart", "Send"];
   const openPage = () => ({ url, outline: [`- button "${button}" [ref=e5]`] });
   const { cli, all, asks, answer } = await chatIn(scratchFolder(t), "linux", { openPage });
   const click = async (id: string) => {
-    await asks(id, { rawInput: { command: "tamsel-browser click e5" } });
+    await asks(id, { rawInput: { command: "tamsel-browser click e5; tamsel-browser read" } });
     if (id === "first") answer("session");
     cli.print(acp.update({ sessionUpdate: "tool_call_update", toolCallId: "c1", status: "completed" }));
   };
