@@ -213,6 +213,7 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         "curl -o a http://localhost:5173/",
         "curl -X POST http://localhost:5173/",
         "curl -L http://localhost:5173/",
+        "cd sub && curl -s http://localhost:5173/ && git status",
       ],
     ],
     ["npx eslint .", "tests and checks", ["npx eslint sub"], ["npx eslint --fix sub", "npx eslint out/etc"]],

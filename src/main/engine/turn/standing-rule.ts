@@ -63,8 +63,10 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
   const acting = placed.filter((command) => !looks(command, place));
   const inBrowser = browserLineRule(placed, place);
   if (inBrowser) return inBrowser;
-  // As soon as git looks, it may start what a repository names. So it looks only where more than an edit was allowed.
-  const open = acting.filter(({ words }) => !familyOf(words)?.edits).map(({ folder }) => folder);
+  // As soon as git looks, it may start what a repository names. So it looks only where more was allowed than an edit or a
+  // look at a page.
+  const doesMore = ({ words }: Placed) => !familyOf(words)?.edits && !familyOf(words)?.site;
+  const open = acting.filter(doesMore).map(({ folder }) => folder);
   const isKnown = placed.every(({ words, folder }) => words[0] !== "git" || open.includes(folder));
   if (!isKnown) return sameLine(line, from, acting, place);
   const ruleFor = (commands: readonly Placed[]) => {
