@@ -48,9 +48,16 @@ export function spokenApproval(request: ApprovalRow, detail: readonly HTMLElemen
 export function approvalSubject({ kind, detail, title, cursorRequest }: ApprovalRow): string {
   // What a tool is given may be data.
   if (cursorRequest === "plan" || (kind === "other" && detail.startsWith("{"))) return title;
-  // The first step alone may be the harmless one.
-  const line = asItRuns(detail.trim().replaceAll(/\s*\n\s*/g, "; "));
-  return line.length > SUBJECT_MAX ? `${line.slice(0, SUBJECT_MAX - 3)}...` : line;
+  const steps = detail.trim().split(/\s*\n\s*/);
+  // The last step is mostly the one that counts, such as the press that sends what was filled in.
+  const last = steps.length > 1 ? `; ${steps.pop()}` : "";
+  const before = asItRuns(steps.join("; "));
+  const end = shortened(asItRuns(last), Math.max(SUBJECT_MAX / 2, SUBJECT_MAX - before.length));
+  return shortened(before, SUBJECT_MAX - end.length) + end;
+}
+
+function shortened(line: string, max: number): string {
+  return line.length > max ? `${line.slice(0, max - 3)}...` : line;
 }
 
 /** It is written to be read, as an answer is, and nothing runs it. */

@@ -159,7 +159,7 @@ test("questions are sent once each has an answer", async () => {
 });
 
 test("a request that a crashed turn left waiting stays closed while a later turn runs", async () => {
-  const details = [`\n \n${"x".repeat(120)}\nmore`, "fill Amount 90\n press Enter\n"];
+  const details = [`\n \n${"x".repeat(120)}`, `fill Note ${"x".repeat(120)}\n press Enter\n`];
   const chatId = await openWith([user("Go"), ...details.map((detail) => approval({ detail }))]);
   await ask(chatId);
   redraw.chat(chatId);
@@ -168,7 +168,7 @@ test("a request that a crashed turn left waiting stays closed while a later turn
   const words = "Claude stopped before this was answered";
   assert.deepEqual(doneLines(), [
     [words, `${"x".repeat(87)}...`],
-    [words, "fill Amount 90; press Enter"],
+    [words, `fill Note ${"x".repeat(64)}...; press Enter`],
   ]);
 });
 
