@@ -204,19 +204,30 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     }
   });
 
-  test("after Stop, the agent only tells what became of a job, and starts nothing", async (t) => {
-    const pc = await openChat(t);
-    const written = Promise.withResolvers<void>();
-    pc.plays(pc.says("Started.", ["start", ...BUILD, `${WAITS}; exit 2`], () => written.promise));
-    const turn = pc.send("Build it, then deploy it");
-    await pc.jobPid();
-    await pc.app().zp.chatStop(pc.chat);
-    written.resolve();
-    await turn;
-    pc.letJobEnd();
-    await until(() => pc.prompts.length === 2);
-    await pc.atRest();
-    assert.match(pc.prompts[1]!, /Failed: build\..*Your last answer was stopped.*start nothing\.$/s);
+  test("once an answer was cut off, each job has its own report, which after Stop starts nothing", async (t) => {
+    for (const isQuit of [false, true]) {
+      const pc = await openChat(t);
+      const tests = ["start", "--key", "tests", "--verify", "true", "--command"];
+      pc.plays(async (agent) => {
+        const build = ["start", ...BUILD, `${WAITS}; exit 2`];
+        await pc.says("Started.", [...tests, `${untilFile("tested")}; exit 2`], build)(agent);
+        return untilStopped(agent);
+      });
+      const turn = pc.send("Build it, then deploy it");
+      await pc.jobPid();
+      await (isQuit ? pc.restart() : pc.app().zp.chatStop(pc.chat));
+      await turn;
+      pc.letJobEnd();
+      await until(() => pc.prompts.length === 2);
+      writeFileSync(join(pc.app().repoPath, "tested"), "");
+      await until(() => pc.prompts.length === 3);
+      await pc.atRest();
+      for (const [at, key] of ["build", "tests"].entries()) {
+        const prompt = pc.prompts[at + 1]!;
+        assert.match(prompt, new RegExp(`Tamsel: these jobs .*Failed: ${key}\\.`, "s"));
+        assert.equal(/Your last answer was stopped.*start nothing\.$/s.test(prompt), !isQuit);
+      }
+    }
   });
 
   test("a message during the wait is answered, and the job goes on to its one report", async (t) => {

@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { RunningJob } from "../../common/contract/records/chat-work.ts";
 import type { StopScope } from "../../common/contract/turns.ts";
+import { stopsSinceAsked } from "../../common/rules/chats/going-on.ts";
 import { jobName } from "../../common/rules/chats/job-name.ts";
 import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
@@ -52,6 +53,8 @@ export function createJobParticipant(
   function begin(turn: Turn): TurnHooks {
     const { address, chat, cli, knows } = turn;
     const { chatId } = address;
+    // A turn that has waited for a job goes on with the user's request. Once that was stopped, each job has its own report.
+    const onlyTells = turn.trigger === "background_continuation" && stopsSinceAsked(chat.messages).length > 0;
     let stamp = "";
     turn.onDispose(() => jobTurns.delete(chatId));
     return {
@@ -70,7 +73,7 @@ export function createJobParticipant(
           notes: new InterimNotes(turn, chats),
           sessionId: chat.sessionId,
           isTold: knows.told.jobs?.[0] === stamp,
-          concerns: (job) => watch.concerns(address, job, turn.errands),
+          concerns: (job) => !onlyTells && watch.concerns(address, job, turn.errands),
           onStart: (job) => watch.noteStart(address, job, turn.errands),
           onUntold(jobs) {
             // Whoever waits for a run tells of its end.

@@ -10,7 +10,7 @@ import type {
   TurnOutcome,
 } from "../../common/contract/records/chat.ts";
 import type { Stopped } from "../../common/contract/turns.ts";
-import { isReport, opensTurn } from "../../common/rules/chats/turns.ts";
+import { stopsSinceAsked } from "../../common/rules/chats/going-on.ts";
 import { paragraphs } from "../../common/rules/paragraphs.ts";
 import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
@@ -202,10 +202,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
 
   function report(request: ChatSendRequest, errands: readonly Errand[]): Promise<TurnOutcome> {
     const messages = chats.readChat(addressOf(request))?.messages ?? [];
-    const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row));
-    const isStopped = messages
-      .slice(asked + 1)
-      .some((row) => row.kind === "meta" && row.stopped && !row.byQuit);
+    const isStopped = stopsSinceAsked(messages).some(({ byQuit }) => !byQuit);
     const text = paragraphs(request.text, isStopped && ONLY_TELL);
     const concerned = errands.length > 0 ? errands : [newErrand()];
     return sendMessage(services, { ...request, text }, "background_continuation", concerned);

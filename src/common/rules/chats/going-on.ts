@@ -2,7 +2,7 @@
  * How a turn that broke off in the middle of its work is taken up. To send its message anew would have the agent do the
  * finished steps a second time.
  */
-import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import type { ChatMessage, ClosingMessage } from "../../contract/records/chat-message.ts";
 import { visibleTurnItems } from "./turn-order.ts";
 import { isReport, opensTurn, type Turn } from "./turns.ts";
 
@@ -29,6 +29,12 @@ export function isWorkBegun(messages: readonly ChatMessage[]): boolean {
 export function isCutOff({ user, items, meta }: Turn): boolean {
   const isTold = visibleTurnItems(items).at(-1)?.kind === "error";
   return !isTold && (meta ? meta.byQuit === true : user !== null);
+}
+
+/** The closing rows of what was stopped since the user last wrote: by them, or by the end of the app. */
+export function stopsSinceAsked(messages: readonly ChatMessage[]): ClosingMessage[] {
+  const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row));
+  return messages.slice(asked + 1).flatMap((row) => (row.kind === "meta" && row.stopped ? row : []));
 }
 
 function isStep(row: ChatMessage): boolean {
