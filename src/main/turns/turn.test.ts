@@ -229,6 +229,8 @@ test("a chat that a kill or a quit cut off is listed as that, and one that still
   await app.turns.stopAll();
   const restarted = openAgents(app.folder);
   assert.deepEqual(await listed(restarted), cutOff);
+  given(await restarted.turns.report({ ...chat, origin: "job", text: "The build has ended." }, []));
+  assert.deepEqual(await listed(restarted), cutOff);
   given(await restarted.zp.chatSend({ ...chat, text: "Go on" }));
   assert.deepEqual(await listed(restarted), ["text", "Done."]);
 });

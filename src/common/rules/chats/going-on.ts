@@ -26,7 +26,9 @@ export function isWorkBegun(messages: readonly ChatMessage[]): boolean {
 }
 
 /** Whether the end of the app cut the turn off, and no row says so yet. One that still runs has no closing row either. */
-export function isCutOff({ user, items, meta }: Turn): boolean {
+export function isCutOff({ user, items, meta, segments }: Turn): boolean {
+  // A report that follows a quit goes on with the job alone.
+  if (segments?.[0]?.meta?.byQuit && isCutOff(segments[0])) return true;
   const isTold = visibleTurnItems(items).at(-1)?.kind === "error";
   return !isTold && (meta ? meta.byQuit === true : user !== null);
 }

@@ -5,7 +5,7 @@ import { savedCategory } from "../../../common/rules/chats/agent-chat-category.t
 import { firstSpokenLine, trailingQuestion } from "../../../common/rules/chats/answer-lines.ts";
 import { CUT_OFF, isCutOff } from "../../../common/rules/chats/going-on.ts";
 import { turnInOrder } from "../../../common/rules/chats/turn-order.ts";
-import { opensTurn, turnsOf } from "../../../common/rules/chats/turns.ts";
+import { isReport, opensTurn, turnsOf } from "../../../common/rules/chats/turns.ts";
 import { numberOf, textOf } from "../../../common/rules/loose-json.ts";
 import { DEFAULT_MODE, resolveModeId } from "../../clis/modes/index.ts";
 
@@ -86,7 +86,8 @@ function lastTurnFacts({ messages }: ChatRecord): LastTurnFacts {
 }
 
 function unfinishedAt({ messages }: ChatRecord): number {
-  const newest = turnsOf(messages.slice(Math.max(0, messages.findLastIndex(opensTurn)))).at(-1);
+  const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row));
+  const newest = turnsOf(messages.slice(Math.max(0, asked))).at(-1);
   return newest && isCutOff(newest) ? numberOf(messages.at(-1)?.at) : 0;
 }
 

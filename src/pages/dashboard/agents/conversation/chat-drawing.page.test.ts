@@ -117,16 +117,15 @@ for (const [how, items, drawn] of [
   });
 }
 
-test("what a quit cut off stays told when a job's report follows", async () => {
-  const report = { ...user("Job finished"), origin: "job" } as const;
-  await openWith([
-    user("Go"),
-    said("Half a"),
-    closing({ stopped: true, byQuit: true }),
-    report,
-    said("It passed."),
-    closing(),
-  ]);
+test("what a quit cut off stays told, with its way on, when a job's report follows", async () => {
+  const chatId = await openWith([user("Go"), said("Half a"), closing({ stopped: true, byQuit: true })]);
+  const turn = bridge.begin(chatId);
+  for (const row of [user("Job finished", { origin: "job" }), said("It passed."), closing()]) turn.save(row);
+  await atRest();
+  // The chat is free only once its disk has the closing row.
+  bridge.tell(chatId, { kind: "turn-end", ok: true });
+  bridge.tell(chatId, { kind: "activity", startedAt: 0 });
+  await atRest();
   assert.deepEqual(outline(), ["> Go", "Half a", `${CUT_OFF}Go on`, "Job finished", "It passed.", "footer"]);
 });
 
