@@ -1,10 +1,7 @@
 /** A program of another user of this computer. */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, copyFileSync } from "node:fs";
-import { join } from "node:path";
 import type { TestContext } from "node:test";
-import { scratchFolder } from "../../test/folders.ts";
 
 const NOBODY = 65_534;
 
@@ -12,13 +9,13 @@ export const skip = process.getuid?.() !== 0 && "only root can run a program as 
 
 /** Runs the script there, and resolves with what it prints first. */
 export async function asNeighbour(t: TestContext, script: string): Promise<string> {
-  // The project may lie where nobody else can look, as below /root, and so does the tests' own temporary folder.
-  const folder = scratchFolder(t, "/tmp");
-  const node = join(folder, "node");
-  copyFileSync(process.execPath, node);
-  chmodSync(folder, 0o755);
-  const options = { uid: NOBODY, gid: NOBODY, cwd: "/", env: {} };
-  const child = spawn(node, ["-e", script], { ...options, stdio: ["ignore", "pipe", "inherit"] });
+  // Node itself may lie where only root can look, as in a project below /root. So it starts as root.
+  const asNobody = `process.setgroups([]); process.setgid(${NOBODY}); process.setuid(${NOBODY});`;
+  const child = spawn(process.execPath, ["-e", asNobody + script], {
+    cwd: "/",
+    env: {},
+    stdio: ["ignore", "pipe", "inherit"],
+  });
   t.after(() => child.kill("SIGKILL"));
   const [printed] = await once(child.stdout, "data");
   return String(printed).trim();
