@@ -1,5 +1,5 @@
 import { type Fields, fieldsOf, isFields, parseJson } from "../../common/rules/loose-json.ts";
-import { askApp, OUTSIDE_SANDBOX } from "../base/sockets/socket-client.ts";
+import { askApp, sentenceFor } from "../base/sockets/socket-client.ts";
 
 const USAGE = `Usage:
   tamsel-connectors accounts
@@ -7,14 +7,7 @@ const USAGE = `Usage:
   tamsel-connectors call <account> <tool> '<json>'`;
 const LIMITS = { timeoutMs: 140_000, maxAnswerChars: 64 * 1024 * 1024 };
 
-const PROBLEMS = {
-  unreachable: "Tamsel could not be reached.",
-  sandboxed: OUTSIDE_SANDBOX,
-  "no-answer": "Tamsel closed the connection.",
-  timeout: "Tamsel did not answer in time. What you asked for may have been done all the same.",
-  "too-large": "The answer is too large. Ask for less.",
-  "not-json": "Tamsel's answer could not be read.",
-};
+const TOO_SLOW = "Tamsel did not answer in time. What you asked for may have been done all the same.";
 
 const { ok, text, ...answer } = await run(process.argv.slice(2));
 console.log(JSON.stringify(ok ? answer : { error: text }, null, 2));
@@ -35,5 +28,5 @@ async function run([command, account, tool, json = "{}", ...rest]: string[]): Pr
       text: "No account is turned on for this chat. The user can turn one on under the message box in Tamsel.",
     };
   const asked = await askApp(path, { key, command, account, tool, args }, LIMITS);
-  return asked.ok ? fieldsOf(asked.answer) : { ok: false, text: PROBLEMS[asked.problem] };
+  return asked.ok ? fieldsOf(asked.answer) : { ok: false, text: sentenceFor(asked, TOO_SLOW) };
 }

@@ -21,7 +21,7 @@ export type CallResult =
 
 const SANDBOXED = ["EPERM", "EACCES"];
 export const OUTSIDE_SANDBOX =
-  "This shell is in a sandbox, which keeps it from Tamsel. Ask to run this same command outside the sandbox.";
+  "This shell is in a sandbox, which keeps it from Tamsel. Where you may ask for it, run this same command outside the sandbox.";
 
 /** One request on a connection of its own. `path` must not be empty. */
 export async function askApp(path: string, request: object, limits: CallLimits): Promise<CallResult> {

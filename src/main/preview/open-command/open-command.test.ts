@@ -125,6 +125,17 @@ test("no link is lost while no window is open, the app is silent, or it is close
   }
 });
 
+test("in a sandbox that keeps it from the app, nothing is said to be open", ONLY_HERE, async (t) => {
+  const { run, log } = await openShell(t);
+  const refusing = `import { Socket } from "node:net";
+    const refused = Object.assign(new Error(), { code: "EPERM" });
+    Socket.prototype.connect = function () { return this.destroy(refused); };`;
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(refusing)}`;
+  for (const line of ["tamsel-open notes.md", "xdg-open notes.md"])
+    assert.deepEqual(await run(line, { NODE_OPTIONS }), [1, []], line);
+  assert.equal(existsSync(log), false);
+});
+
 test("for an agent that only reads, what the preview can't show stays closed", ONLY_HERE, async (t) => {
   const { work, run, log } = await openShell(t, "planner");
   writeFileSync(join(work, "deploy.desktop"), "[Desktop Entry]");

@@ -39,7 +39,7 @@ export interface Caller {
   env: Environment;
 }
 
-/** Returns the exit code. */
+/** Returns the exit code, or throws the one message that it prints. */
 export async function runOpenCommand(words: readonly string[], caller: Caller): Promise<number> {
   const [first = "", ...rest] = words;
   const mayStart = !canOnlyPrint();
@@ -50,12 +50,7 @@ export async function runOpenCommand(words: readonly string[], caller: Caller): 
   }
   // Some launchers put words of their own in front of the address.
   const word = words.findLast((each) => /^https?:\/\//i.test(each)) ?? words.at(-1)!;
-  const shown = word && (await showInPreview(word, caller));
-  if (!word || shown === true) return 0;
-  if (shown === "sandboxed") {
-    console.error(OUTSIDE_SANDBOX);
-    return 1;
-  }
+  if (!word || (await showInPreview(word, caller))) return 0;
   if (mayStart) startOpener(word, caller);
   else console.error(NOT_SHOWN);
   return mayStart ? 0 : 1;
@@ -67,7 +62,7 @@ async function openAll(words: string[], caller: Caller): Promise<number> {
   // With any flag the caller wants something particular.
   if (!isPlain) return runOpener(words, caller);
   const left: string[] = [];
-  for (const word of words) if ((await showInPreview(word, caller)) !== true) left.push(word);
+  for (const word of words) if (!(await showInPreview(word, caller))) left.push(word);
   if (left.length === 0) return 0;
   if (caller.os !== "linux") return runOpener(left, caller);
   // This one takes a single file.
@@ -76,16 +71,16 @@ async function openAll(words: string[], caller: Caller): Promise<number> {
   return code;
 }
 
-/** In a sandbox the system's opener could show nothing either, and would not say so. */
-async function showInPreview(word: string, { cwd, env }: Caller): Promise<boolean | "sandboxed"> {
+async function showInPreview(word: string, { cwd, env }: Caller): Promise<boolean> {
   const target = env.TAMSEL_OPEN_SOCK ? previewTarget(word, cwd) : undefined;
   if (!target) return false;
   const asked = await askAsChat("TAMSEL_OPEN", target, {
     timeoutMs: APP_MS,
     maxAnswerChars: MAX_ANSWER_CHARS,
   });
-  if (!asked.ok) return asked.problem === "sandboxed" && "sandboxed";
-  return fieldsOf(asked.answer).ok === true;
+  // There the system's opener could show nothing either, and might not say so.
+  if (!asked.ok && asked.problem === "sandboxed") throw new Error(OUTSIDE_SANDBOX);
+  return asked.ok && fieldsOf(asked.answer).ok === true;
 }
 
 /** On Linux the system's opener may ask BROWSER, which is this command, and so is the first `xdg-open` of an agent. */
