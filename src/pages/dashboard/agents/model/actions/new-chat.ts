@@ -5,8 +5,7 @@ import { answerOf } from "../../../../shared/main-answers.ts";
 import { switches } from "../../../../shared/switches.ts";
 import { activeChatRecord, activeSpace, activeWorktree } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
-import { pickedModel } from "../settings/composer-settings.ts";
-import { readLastModels } from "../settings/last-models.ts";
+import { currentEffort, pickedModel } from "../settings/composer-settings.ts";
 import { agentsKnown } from "../settings/model-catalog.ts";
 import { modelPrefs, runnableChoices } from "../settings/model-choices.ts";
 import { readReviewerModel } from "../settings/model-memory.ts";
@@ -76,7 +75,8 @@ export async function createUntitledAgent(
     ...(chatOnScreen && NO_EXTRAS),
     ...(reviewer && {
       reviewerChoiceId: reviewer.choiceId,
-      reviewerEffort: reviewer.effort || readLastModels().reviewerEffort,
+      // The level last used, where Settings names none.
+      reviewerEffort: reviewer.effort || currentEffort(null, "reviewer", reviewer.choiceId),
     }),
   };
   return startChat(space, chatOnScreen, options, isElsewhere);

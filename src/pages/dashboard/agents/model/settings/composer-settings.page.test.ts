@@ -124,6 +124,21 @@ test("what is picked before the first chat makes that chat; the next one starts 
   ]);
 });
 
+test("a new chat has the reviewer last chosen, at the level last chosen", async () => {
+  await openComposer(
+    {},
+    {
+      stored: {
+        ...lastModels({ coderChoiceId: "claude:opus", reviewerEffort: "low" }),
+        [MODEL_PREFS_KEY]: '{"newReviewer":"last"}',
+        tamsel_agent_reviewer_model: "codex:big",
+      },
+    },
+  );
+  const made = await createUntitledAgent();
+  assert.deepEqual([made?.reviewerChoiceId, made?.reviewerEffort], ["codex:big", "low"]);
+});
+
 test("new defaults replace a pick for the chat not made yet; hiding a model doesn't", async () => {
   await openWelcome({ stored: { [MODEL_PREFS_KEY]: '{"newAgent":"default"}' } });
   pickModel("agent", choiceFor("codex:small")!);

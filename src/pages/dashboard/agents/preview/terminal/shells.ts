@@ -20,9 +20,9 @@ const SHELL_LINE: TerminalLine = {
   attach: (id) => window.zpAgent.attachShell(id),
   write: (id, data) => window.zpAgent.writeShell(id, data),
   resize: (id, cols, rows) => window.zpAgent.resizeShell(id, cols, rows),
-  // Green on black in every theme. Plain text is a quieter green, from which an added line stands out.
+  // Green on black in every theme. Plain text is a paler green, from which an added line stands out.
   followColours(paint) {
-    paint({ ...TERMINAL_COLOURS.green, foreground: "#8fb582" });
+    paint({ ...TERMINAL_COLOURS.green, foreground: TERMINAL_COLOURS.green.white });
     return () => {};
   },
 };

@@ -282,7 +282,7 @@ test("a shell is green on black in every theme, and an agent's terminal goes wit
   };
   setTheme("light");
   await picture("shell-light");
-  assert.equal(colours(), "rgb(143, 181, 130),rgb(0, 0, 0)");
+  assert.equal(colours(), "rgb(201, 245, 182),rgb(0, 0, 0)");
 
   await startAgent();
   bridge.push("onTerminalData", { id: CART.id, seq: 2, data: "\x1b[38;2;240;240;200m# pale\x1b[m" });
