@@ -22,6 +22,9 @@ const NAMED_KEYSYMS: Record<string, number> = {
   ...Object.fromEntries(Array.from({ length: 24 }, (_, at) => [`F${at + 1}`, 0xffbe + at])),
 };
 
+const FIRST_MODIFIER = 0xffe1;
+const LAST_MODIFIER = 0xffee;
+
 /** The keypad's signs follow from here in the order of the usual ones. */
 const KEYPAD = 0xff80;
 
@@ -32,6 +35,8 @@ export interface Keyboard {
   keycodesOf(key: string): number[];
   /** "Tab", "Space" or "a". Empty for a key that has no name here. */
   nameOf(keycode: number): string;
+  /** Ctrl, Shift and the like. */
+  isModifier(keycode: number): boolean;
 }
 
 /** The layout as it is now. */
@@ -40,6 +45,7 @@ export async function readKeyboard(x: XConnection): Promise<Keyboard> {
   const rows =
     (await x.request<number[][]>((client, done) => client.GetKeyboardMapping(first, count, done))) ?? [];
   const keysymOf = (key: string) => (key.length === 1 ? key.toLowerCase().charCodeAt(0) : NAMED_KEYSYMS[key]);
+  const keysymAt = (keycode: number) => rows[keycode - first]?.[0] ?? 0;
   function keycodeWith(keysym: number | undefined): number | null {
     const at = rows.findIndex((row) => keysym !== undefined && row.includes(keysym));
     return at < 0 ? null : first + at;
@@ -51,10 +57,11 @@ export async function readKeyboard(x: XConnection): Promise<Keyboard> {
       return [keysymOf(key), onKeypad].map(keycodeWith).filter((keycode) => keycode !== null);
     },
     nameOf(keycode) {
-      const keysym = rows[keycode - first]?.[0] ?? 0;
+      const keysym = keysymAt(keycode);
       const named = Object.keys(NAMED_KEYSYMS).find((name) => NAMED_KEYSYMS[name] === keysym);
       return named ?? (keysym > 0x20 && keysym < 0x100 ? String.fromCharCode(keysym) : "");
     },
+    isModifier: (keycode) => keysymAt(keycode) >= FIRST_MODIFIER && keysymAt(keycode) <= LAST_MODIFIER,
   };
 }
 

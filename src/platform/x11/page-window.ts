@@ -79,8 +79,7 @@ export class PageWindow {
   #escapeReleasedAt = 0;
   /** The keycode of the app's key that was pressed with a modifier, until that is let go. */
   #keptFor = 0;
-  /** A modifier has none. */
-  #nameOf: Keyboard["nameOf"] = () => "";
+  #isModifier: Keyboard["isModifier"] = () => false;
   #lastState = Promise.resolve();
 
   constructor(around: Surroundings, window: number, { width, height }: Size, hears: Hears) {
@@ -205,14 +204,15 @@ export class PageWindow {
    */
   #keepModifiers({ name, keycode, buttons, time }: XEvent): void {
     const { x } = this.#around;
+    // As before this event. A letter that was held down may be let go first.
     const held = buttons & MODIFIERS;
-    const isModifier = keycode !== this.#keptFor && !this.#nameOf(keycode);
+    const isLast = this.#isModifier(keycode) && (held & (held - 1)) === 0;
     if (name === "KeyPress" && held && this.#hasKeyboard) {
       this.#keptFor = keycode;
       x.send((client) => client.GrabKeyboard(this.#box, 0, 0, GOES_ON, GOES_ON, () => true));
     } else if (name === "KeyPress") {
       x.send((client) => client.AllowEvents(KEYS_GO_ON, time));
-    } else if (this.#keptFor && isModifier && (held & (held - 1)) === 0) {
+    } else if (this.#keptFor && (isLast || !held)) {
       this.#keptFor = 0;
       x.send((client) => client.UngrabKeyboard(0));
     }
@@ -304,7 +304,7 @@ export class PageWindow {
   async #takeAppKeys(): Promise<void> {
     const { x, appKeys } = this.#around;
     const keyboard = await readKeyboard(x);
-    this.#nameOf = keyboard.nameOf;
+    this.#isModifier = keyboard.isModifier;
     if (!this.#hasKeyboard) return;
     x.send((client) => {
       if (!this.#isFullScreen && this.#escape !== null)

@@ -212,7 +212,7 @@ function nothingYet(): HTMLElement {
     h(
       "div",
       { class: "t-empty__text" },
-      "With notifications on, in Settings > Agents, you see here when an agent finishes, needs your approval or fails.",
+      "When an agent finishes, needs your approval or fails, it shows up here, if notifications are on in Settings > Agents.",
     ),
   );
 }
