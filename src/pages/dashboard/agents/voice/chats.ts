@@ -97,10 +97,8 @@ export async function stopChat(chatId: string): Promise<Answer<{ note?: string }
   if (!agentIsBusy(chat)) return { ok: true, note: "It was not working." };
   const keepsJob = isWriting(chatId) && workOf(chatId).jobRunning;
   if (!(await stopAnswering(chatId, "all"))) return refusal("Could not stop it.");
-  return {
-    ok: true,
-    ...(keepsJob && { note: "Only its answer was stopped. Its job goes on until the next stop_chat." }),
-  };
+  const note = "Only its answer was stopped. Its job goes on until the next stop_chat.";
+  return keepsJob ? { ok: true, note } : { ok: true };
 }
 
 export async function closeChat(chatId: string): Promise<Answer<{ note?: string }>> {

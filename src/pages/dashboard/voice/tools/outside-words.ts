@@ -53,7 +53,7 @@ const ACTS: Record<string, Act> = {
   apps: { ask: "Should I do this in your apps: {job}?" },
   use_mac: { ask: "Should I do this on your Mac: {task}?" },
   ask_web: { ask: "Should I look this up: {question}?", aside: "look up search find" },
-  look: { ask: "Should I send your screen to a chat, and ask: {request}?", aside: "see at" },
+  look: { ask: "Should I send your screen to a chat, and ask: {request}?", aside: "see" },
   remember: { ask: "Should I remember this: {note}?" },
   memory: { ask: "Should I forget what I know about {about}?", actions: ["forget"] },
   reminders: {

@@ -127,6 +127,34 @@ test("once a stranger may have spoken in the talk, Wren changes nothing at a tha
   assert.equal((await call("stop_chat", { chat: "billing" })).needsConfirm, undefined);
 });
 
+test("what the user has just ordered in plain words needs no yes, and what they didn't say does", async () => {
+  await openWren();
+  tellOthersWords();
+  const orders: [said: string, name: string, args: object, isTheirs: boolean][] = [
+    [
+      "Remind me at half past seven to call Ann",
+      "reminders",
+      { action: "add", text: "Call Ann", time: "19:30" },
+      true,
+    ],
+    [
+      "Remind me in 20 minutes to call Ann",
+      "reminders",
+      { action: "add", text: "Pay Ann", in_minutes: 20 },
+      false,
+    ],
+    ["Remember that I prefer tea", "remember", { note: "The user prefers tea." }, true],
+    ["Switch to Opus", "models", { action: "set", model: "opus" }, true],
+    ["Don't switch to Opus", "models", { action: "set", model: "opus" }, false],
+    ["Pause the nightly schedule", "schedules", { action: "pause", schedule: "nightly" }, true],
+    ["Pause the nightly schedule", "schedules", { action: "run", schedule: "nightly" }, false],
+  ];
+  for (const [said, name, args, isTheirs] of orders) {
+    await hear(said);
+    assert.equal((await call(name, { ...args })).needsConfirm, isTheirs ? undefined : true, said);
+  }
+});
+
 test("nothing is deleted, and no busy chat closed, before the user was heard to say yes", async () => {
   await openWren();
   const asked = await call("delete_chat", { chat: "login", confirmed: true });
