@@ -16,6 +16,7 @@ export const CASES: Record<string, RealCase> = {
     open,
     t,
   ) {
+    const note = (text: string) => [{ tool: "mcp__notes.take_note", input: { text } }];
     const outside = { cmd: LIST, sandbox_permissions: "require_escalated", justification: "Reads mail." };
     const pc = await open({
       chat: { approvalLevel: "ask" },
@@ -23,7 +24,7 @@ export const CASES: Record<string, RealCase> = {
         Read: [
           [{ run: LIST }],
           [{ tool: "exec_command", input: outside }],
-          [{ tool: "mcp__notes.take_note", input: { text: "x" } }],
+          ...["no", "yes", "once more"].map(note),
           [{ say: "Read." }],
         ],
       },
@@ -38,8 +39,9 @@ export const CASES: Record<string, RealCase> = {
     const turn = pc.app().zp.chatSend({ ...pc.chat, text: "Read", connectorConnectionIds: connectionIds });
     assert.match((await pc.decide("allow")).detail, /tamsel-connectors accounts/);
     assert.equal((await pc.decide("deny")).title, "Use take_note");
+    assert.equal((await pc.decide("session")).sessionRule, "any use of this tool");
     given(await turn);
-    assert.deepEqual(server.notes, []);
+    assert.deepEqual(server.notes, ["yes", "once more"]);
     const heard = conversationOf(pc.model.received("Read").at(-1));
     assert.match(heard, /command outside the sandbox(.|\n)*"status": "connected"/);
   },

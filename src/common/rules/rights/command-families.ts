@@ -137,7 +137,7 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
 const NAMES = Object.keys(FAMILIES).map((name) => name.split(" "));
 
 /** With another NODE_ENV a script may work on the data of a live site. */
-const HARMLESS_VARIABLE = /^(CI|FORCE_COLOR|NO_COLOR)=[\w-]*$|^NODE_ENV=test$/;
+const HARMLESS_VARIABLE = /^(CI|FORCE_COLOR|NO_COLOR)=[\w-]*$|^NODE_ENV=(test|development)$/;
 /** A project's own Python. Anything else there could be a program that an agent has named "git". */
 const IN_VENV = /^(\.\/)?\.?venv\/bin\/(?=py|ruff|mypy)/;
 const RUN_IN_VENV = /^(uv|poetry|pdm|pipenv) run (py|ruff|mypy)/;

@@ -186,7 +186,7 @@ test("a yes for the chat covers what is declared beside the command, and nothing
     [
       "npm run b",
       "npm run b",
-      ["npm run -s b", "npm run b -- test/a.js"],
+      ["npm run -s b", "npm run b -- test/a.js", "NODE_ENV=development npm run b"],
       [
         "npm run c",
         "npm run b now",
