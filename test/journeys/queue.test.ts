@@ -22,10 +22,12 @@ test("a message that waits behind a turn outlasts a reload and a restart, and go
   view.page.reload();
   view = await visitAgents(first);
   await view.readsAll(WAITING, ["then the tests", "Waits until the agent finishes"]);
+  const appRun = await view.page.run("zpDash.appRun");
   await first.quit();
 
   computer.stage.play({ claude: { turns: [[{ say: "Tests added." }]] } });
   view = await visitAgents(await computer.open());
+  assert.notEqual(await view.page.run("zpDash.appRun"), appRun);
   await view.readsAll(WAITING, ["then the tests", "Not sent yet"]);
   await view.readsAll(QUESTIONS, ["fix the cart"]);
   assert.equal(await view.page.run("document.activeElement.value"), "half a thought");

@@ -56,6 +56,8 @@ type ChatSwitch = ({ kind: "step" } & SwitchStep) | { kind: "release" } | { kind
 /** The app itself, as the dashboard page finds it. */
 export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   platform: given<Platform>(),
+  /** Differs each time that the app is started, whatever becomes of its windows meanwhile. */
+  appRun: given<string>(),
   getVersion: request<[], string>(),
   /** Brings the copy on disk up to date. A key that is not newer than the copy's is ignored. */
   keepKeys: notice<[keys: KeptKeys]>(),

@@ -44,7 +44,6 @@ type Answerer<Key extends Name> = (...values: Values<Key>) => Reply<Key> | Promi
 export interface ScriptedTurn {
   /** Absent for a turn that the page didn't send. */
   request?: ChatSendRequest;
-  startedAt: number;
   stream(text: string, channel?: "text" | "thinking"): void;
   save(message: ChatMessage): void;
   /** Saves the answer, when there is one, and the closing row; then the turn is over. */
@@ -64,7 +63,7 @@ export class ScriptedBridge {
 
   /** Puts the dashboard's bridge objects on the window. */
   constructor() {
-    const given = { platform: "linux", modes: MODES, defaultMode: "build", legacyModes: {} };
+    const given = { platform: "linux", appRun: "first", modes: MODES, defaultMode: "build", legacyModes: {} };
     for (const { objectName, members } of [
       zpAgent,
       zpDash,
@@ -119,10 +118,8 @@ export class ScriptedBridge {
       chat.updatedAt = Date.now();
       this.tell(chatId, { kind: "message", message });
     };
-    const startedAt = Date.now();
     const turn: ScriptedTurn = {
       request,
-      startedAt,
       save,
       stream: (text, channel = "text") => this.tell(chatId, { kind: "delta", channel, text }),
       end: (answer, outcome = { ok: true }) => {
@@ -137,7 +134,7 @@ export class ScriptedBridge {
     };
     if (request) save(user(request.display ?? request.text, { sendId: request.id }));
     this.turns.set(chatId, turn);
-    this.tell(chatId, { kind: "activity", startedAt });
+    this.tell(chatId, { kind: "activity", startedAt: Date.now() });
     return turn;
   }
 
@@ -192,7 +189,7 @@ export class ScriptedBridge {
       return { ok: true, stopped: turn !== undefined };
     });
     this.answer("chatCatchUp", () => {
-      for (const [chatId, { startedAt }] of this.turns) this.tell(chatId, { kind: "activity", startedAt });
+      for (const chatId of this.turns.keys()) this.tell(chatId, { kind: "activity", startedAt: Date.now() });
       return { ok: true };
     });
     this.answer("chatRunning", () => ({ ok: true, chatIds: [...this.turns.keys()] }));

@@ -1,4 +1,5 @@
 /** The main window with its panes, its looks and its menu. */
+import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { zpDash } from "../../../common/contract/app.ts";
 import { pageReports } from "../../../common/contract/page-reports.ts";
@@ -48,6 +49,7 @@ export function createWindow(host: Host, { cloud, dictation, themeChanged }: Win
     theme,
     publish: (schedule) => pages.push(zpDash.members.onThemeScheduleChanged, schedule),
   });
+  const runArgument = `--zp-app-run=${randomUUID()}`;
   const mainWindow = createMainWindow({
     desktop,
     theme,
@@ -55,7 +57,9 @@ export function createWindow(host: Host, { cloud, dictation, themeChanged }: Win
     isQuietLaunch: host.isQuietLaunch,
     bridgesFolder: join(desktop.app.resourcesPath, "bridges"),
     paneArguments: (name) =>
-      name === "dashboard" ? [modesArgument(), ...cloudArgs(cloud)] : onboardingArgs({ cloud, dictation }),
+      name === "dashboard"
+        ? [runArgument, modesArgument(), ...cloudArgs(cloud)]
+        : onboardingArgs({ cloud, dictation }),
   });
   const router = createPaneRouter({
     mainWindow,

@@ -12,7 +12,7 @@ import { takeBackThen } from "../model/sending/join-turn.ts";
 import { editQueued, removeQueued } from "../model/sending/queue.ts";
 import { steerTo } from "../model/sending/stop-answering.ts";
 import type { PanePart } from "../model/view-part.ts";
-import { isHeld, isWriting, queueFor, steeredTo } from "../model/work/send-state.ts";
+import { isParked, isWriting, queueFor, steeredTo } from "../model/work/send-state.ts";
 import type { ComposerMessage } from "../model/work/unsent.ts";
 import { viewOf } from "./pane-view.ts";
 
@@ -71,7 +71,7 @@ function statusOf(chatId: string, message: ComposerMessage): Status {
   if (steeredTo(chatId) === message) return "steering";
   if (message.joining) return "joining";
   if (message.asking) return "asking";
-  return isHeld(message) ? "held" : "waiting";
+  return isParked(message) ? "held" : "waiting";
 }
 
 function queuedRow(chatId: string, message: ComposerMessage, entering: boolean): HTMLElement {

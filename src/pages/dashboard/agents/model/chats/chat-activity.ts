@@ -7,7 +7,7 @@ import {
 import { shownSpaces } from "../projects/shown-projects.ts";
 import { type ChatRow, state } from "../state.ts";
 import { workOf } from "../work/chat-work.ts";
-import { isAnswering, isHeld, queueFor } from "../work/send-state.ts";
+import { isAnswering, isParked, queueFor } from "../work/send-state.ts";
 
 export function dotFacts(chat: ChatRow): Required<LiveFacts> {
   const { asksUser, jobRunning, background } = workOf(chat.id);
@@ -16,7 +16,7 @@ export function dotFacts(chat: ChatRow): Required<LiveFacts> {
     asksUser,
     // A command may be a server, which goes on for days.
     jobRunning: jobRunning || background.some(({ shell }) => !shell),
-    holdsMessage: queueFor(chat.id).some(isHeld),
+    holdsMessage: queueFor(chat.id).some(isParked),
   };
 }
 

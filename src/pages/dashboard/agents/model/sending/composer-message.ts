@@ -10,10 +10,8 @@ import type { ComposerMessage, Draft, HeldPaste } from "../work/unsent.ts";
 /** Words that were not typed in the box: a fixed reply, a correction, a retry. */
 export function plainMessage(text: string, settings: Partial<ComposerSettings>): ComposerMessage {
   const random = Math.random().toString(36).slice(2, 6).padEnd(4, "0");
-  const writtenAt = Date.now();
   return {
-    id: `q-${writtenAt.toString(36)}-${random}`,
-    writtenAt,
+    id: `q-${Date.now().toString(36)}-${random}`,
     text,
     shown: text,
     body: text,

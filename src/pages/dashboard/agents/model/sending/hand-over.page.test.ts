@@ -29,10 +29,12 @@ const never = () => new Promise<never>(() => {});
 const places = () => ({ box: box().value, queue: queue(), chat: saved() });
 
 /** The app ends without warning, its turns with it, and starts again. */
-async function restart(): Promise<void> {
+async function restart(begin = () => {}): Promise<void> {
   bridge.turns.clear();
   bridge.reset();
   sessionStorage.clear();
+  Object.assign(window.zpDash, { appRun: crypto.randomUUID() });
+  begin();
   await reloadAgentsView();
   await poll();
 }
@@ -225,16 +227,12 @@ test("after a restart the queue is there and goes nowhere by itself, not even be
   assert.deepEqual(places(), { box: "", queue: [], chat: ["go", "draft", "one", "two"] });
 });
 
-test("nor behind a schedule's turn that begins while the app starts", async () => {
+test("nor behind a turn that begins while the app starts, such as a schedule's or a job's report", async () => {
   await openComposer({ coderChoiceId: "kimi:one" });
   await startTurn();
   await send("one");
-  bridge.turns.clear();
-  bridge.reset();
-  sessionStorage.clear();
-  const turn = bridge.begin("a");
-  await reloadAgentsView();
-  turn.end("From a schedule.");
+  await restart(() => bridge.begin("a"));
+  bridge.turns.get("a")!.end("The job is done.");
   await poll();
   assert.deepEqual([queue(), sent()], [["one: Not sent yet"], []]);
 });
@@ -260,7 +258,7 @@ test("after the window was closed the queue goes on too, past a job that the age
 
   sessionStorage.clear();
   bridge.answer("chatCatchUp", () => {
-    bridge.tell("a", { kind: "activity", startedAt: turn.startedAt });
+    bridge.tell("a", { kind: "activity", startedAt: Date.now() });
     bridge.tell("a", { kind: "job-wait", waiting: true });
     return { ok: true };
   });

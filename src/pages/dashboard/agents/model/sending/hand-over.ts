@@ -8,7 +8,7 @@ import type { ChatMessage, UserMessage } from "../../../../../common/contract/re
 import { isContextCommand } from "../../../../../common/rules/chats/context-command.ts";
 import { answerWithin } from "../late-answers.ts";
 import { keepChosenSettings } from "../settings/settings-changes.ts";
-import { arrived, messageRefused, park, returnJoined, workOf } from "../work/chat-work.ts";
+import { arrived, hold, messageRefused, returnJoined, workOf } from "../work/chat-work.ts";
 import { findQueued } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 
@@ -61,7 +61,7 @@ export async function settleHandOvers(
   for (const message of open()) {
     const joined = findQueued(chatId, message.id);
     // It may be in the chat after all, so only the user sends it again.
-    if (joined && !wasRead) park(joined);
+    if (joined && !wasRead) hold(joined);
     if (joined) returnJoined(chatId, message.id);
     else messageRefused(chatId, message);
   }

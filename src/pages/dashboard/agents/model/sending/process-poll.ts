@@ -8,7 +8,7 @@ import { ownState } from "../own-state.ts";
 import { visibleChatIds } from "../panes.ts";
 import { redraw } from "../redraw.ts";
 import { announce } from "../view-events.ts";
-import { chatsAtWork, holdQueue, processesFound, workOf } from "../work/chat-work.ts";
+import { chatsAtWork, parkQueue, processesFound, workOf } from "../work/chat-work.ts";
 import { isAnswering, isStopping, nextQueued, streamingFor } from "../work/send-state.ts";
 import { confirmArrivals, settleHandOvers } from "./hand-over.ts";
 import { runTurns } from "./run-turns.ts";
@@ -55,7 +55,7 @@ function resumeSteeredQueue(chatId: string, { busy }: ChatProcesses): void {
   const space = spaceOfChat(chatId);
   const message = nextQueued(chatId);
   if (space && message && !tabIsClosed(chatId)) return void runTurns(space, { id: chatId }, message);
-  holdQueue(chatId);
+  parkQueue(chatId, "held");
   announce({ kind: "steer-dropped", chatId });
 }
 

@@ -1,5 +1,5 @@
 import { user } from "../../../../../../test/pages/agents/records.ts";
-import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
+import { bridge, reloadAgentsView, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import type { RunningJob } from "../../../../../common/contract/records/chat-work.ts";
 import { changedJustBefore } from "../../../../design/late-change.ts";
@@ -215,6 +215,9 @@ test("after a failure or a question of an agent whose job runs on, the messages 
     bridge.begin("a").end("The job is done.");
     await until(() => !streamingFor("a"));
     await refreshChatProcesses();
+    // The window may have been closed meanwhile.
+    sessionStorage.clear();
+    await reloadAgentsView();
     assert.deepEqual([queue(), sent()], [["one: Not sent yet"], ["go"]]);
     await send("yes");
     (await runningTurn("yes")).end("Done.");

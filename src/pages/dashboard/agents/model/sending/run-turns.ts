@@ -19,11 +19,11 @@ import { announce } from "../view-events.ts";
 import {
   arrived,
   beginSending,
-  holdQueue,
   leaveQueue,
   messageHandedOver,
   messageRefused,
   otherTurnRuns,
+  parkQueue,
   putFirst,
   sendNext,
   turnEnded,
@@ -63,7 +63,7 @@ export async function runTurns(
       const outcome = await sendTurn(address, message);
       if (outcome.brings) {
         messageRefused(chatId, message);
-        if (!(await askAboutSettings(outcome.brings))) return holdQueue(chatId);
+        if (!(await askAboutSettings(outcome.brings))) return parkQueue(chatId, "held");
         // A schedule may have begun a turn meanwhile.
         if (isAnswering(chatId)) return sendNext(chatId, message);
         continue;
@@ -109,7 +109,7 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
   // The end of the turn in its way may have been told already, or never be.
   if (outcome.busy) return sendNext(chatId, message);
 
-  holdQueue(chatId);
+  parkQueue(chatId, "held");
   announce({ kind: "steer-dropped", chatId });
   await readFinishedChat(chatId);
   if (findChat(chatId)) return;
@@ -121,7 +121,7 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
 async function finishTurn(address: ChatAddress, sent: ComposerMessage, outcome: Outcome): Promise<void> {
   const { chatId } = address;
   // The next message would most likely meet the same cause.
-  if (!outcome.ok && !outcome.stopped && !isAnswering(chatId)) holdQueue(chatId, "paused");
+  if (!outcome.ok && !outcome.stopped && !isAnswering(chatId)) parkQueue(chatId, "paused");
   const hasRow = !outcome.lost && !workOf(chatId).handedOver.includes(sent);
   announce({ kind: "send-ended", chatId, outcome, hasRow });
 

@@ -8,8 +8,8 @@ import { flashNote } from "../notes.ts";
 import { announce } from "../view-events.ts";
 import {
   chatsAtWork,
-  holdQueue,
   letJobGo,
+  parkQueue,
   putFirst,
   STOP_HOLD_MS,
   sendNext,
@@ -26,7 +26,6 @@ import {
   nextQueued,
   queueFor,
   steeredTo,
-  streamingFor,
 } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 import { refreshChatProcesses } from "./process-poll.ts";
@@ -56,19 +55,15 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
 export function sendNextPastJob(chatId: string): void {
   const next = nextQueued(chatId);
   if (!isJobWaiting(chatId) || !next) return;
-  if (tabIsClosed(chatId)) holdQueue(chatId);
+  if (tabIsClosed(chatId)) parkQueue(chatId, "held");
   else void sendPastJob(chatId, next);
 }
 
-/**
- * For a page that was just loaded. What was written behind the turn that still runs goes on as if the window had never
- * been closed. A later turn proves nothing: the app may have been started anew, and a schedule with it.
- */
+/** For a page that was just loaded. What waits behind a turn that still runs goes on as if it had been there all along. */
 export function takeUpQueues(): void {
   for (const [chatId, { queue }] of chatsAtWork()) {
-    const live = streamingFor(chatId);
-    if (queue.length === 0 || !live) continue;
-    unpark(queue.filter(({ waited, writtenAt }) => waited && writtenAt >= live.startedAt));
+    if (queue.length === 0 || !isAnswering(chatId)) continue;
+    unpark(queue.filter(({ waited }) => waited));
     sendNextPastJob(chatId);
   }
 }

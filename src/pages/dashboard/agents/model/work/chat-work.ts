@@ -140,7 +140,7 @@ export function letJobGo(chatId: string, isLetGo: boolean): void {
  */
 export function turnEnded(chatId: string, queueGoesOn: boolean): void {
   const work = change(chatId);
-  if (!queueGoesOn && !work.next) parkQueue(work, "paused");
+  if (!queueGoesOn && !work.next) parkQueue(chatId, "paused");
   setSending(work, RESTING);
 }
 
@@ -151,9 +151,12 @@ export function otherTurnRuns(chatId: string): void {
   if (phase.is === "starting") goOn(work, { ...phase, is: "working" });
 }
 
-/** From now on the chat's messages wait for the user. */
-export function holdQueue(chatId: string, how?: "paused"): void {
-  parkQueue(change(chatId), how);
+/** From now on the chat's messages wait for the user. A pause never loosens what a stop has held. */
+export function parkQueue(chatId: string, how: "held" | "paused"): void {
+  const work = change(chatId);
+  work.next = undefined;
+  for (const message of work.queue) if (message.parked !== "held") message.parked = how;
+  saveUnsent();
   redraw.composer();
   redraw.soon.lists();
 }
@@ -200,7 +203,7 @@ export function stopAsked(chatId: string, { forMessage }: { forMessage: boolean 
   const { phase } = work;
   if (phase.is === "stopping" && phase.giveUp === undefined) return undefined;
   if (phase.is === "stopping") clearTimeout(phase.giveUp);
-  if (!forMessage) parkQueue(work);
+  if (!forMessage) parkQueue(chatId, "held");
   work.phase = { is: "stopping", what: runningPhase(work) };
   redraw.composer();
   return work.phase;
@@ -296,14 +299,14 @@ export function leaveQueue(chatId: string, id: string): boolean {
   if (!work.queue.some((message) => message.id === id)) return false;
   const wasNext = work.next?.id === id;
   if (wasNext) work.next = undefined;
-  if (wasNext && runningPhase(work).is === "resting") parkQueue(work);
+  if (wasNext && runningPhase(work).is === "resting") parkQueue(chatId, "paused");
   setQueue(chatId, without(work.queue, id));
   return wasNext;
 }
 
 /** From now on they go by themselves. */
 export function unpark(messages: readonly ComposerMessage[]): void {
-  for (const message of messages) message.parked = false;
+  for (const message of messages) message.parked = undefined;
   saveUnsent();
 }
 
@@ -317,8 +320,8 @@ export function redirectQueue(chatId: string, from: AgentCli, settings: Partial<
 }
 
 /** Only the user sends it from now on. */
-export function park(message: ComposerMessage): void {
-  message.parked = true;
+export function hold(message: ComposerMessage): void {
+  message.parked = "held";
 }
 
 /** The main process gets the message. Until its row is seen in the chat, it stays on record. */
@@ -331,7 +334,7 @@ export function messageHandedOver(chatId: string, message: ComposerMessage): voi
 /** It did not take the message, which waits for the user again. */
 export function messageRefused(chatId: string, message: ComposerMessage): void {
   forgetHandOver(chatId, message.id);
-  park(message);
+  hold(message);
   putFirst(chatId, message);
 }
 
@@ -379,8 +382,8 @@ export function stopAsking(message: ComposerMessage): void {
 /** Keeps the words of a message for which others are being taken out of the chat. */
 export function replaceBegins(chatId: string, message: ComposerMessage): void {
   const work = change(chatId);
-  // Parked, since nobody is left to send it when the page has ended on the way.
-  work.replacing = [...work.replacing, { ...message, parked: true }];
+  // Held, since nobody is left to send it when the page has ended on the way.
+  work.replacing = [...work.replacing, { ...message, parked: "held" }];
   saveUnsent();
 }
 
@@ -404,13 +407,6 @@ export function loadQueues(): void {
   for (const { chatId, message } of handedOver)
     change(chatId).handedOver = [...workOf(chatId).handedOver, message];
   // Stored now, or a reload right after the restart would forget that they are parked.
-  saveUnsent();
-}
-
-function parkQueue(work: ChatWork, how: ComposerMessage["parked"] = true): void {
-  work.next = undefined;
-  // A pause never loosens what a stop has held.
-  for (const message of work.queue) message.parked = message.parked === true || how;
   saveUnsent();
 }
 

@@ -47,8 +47,8 @@ export function nextQueued(chatId: string): ComposerMessage | undefined {
   return queueFor(chatId).find((message) => !message.parked && !message.joining);
 }
 
-/** The message goes only when the user sends it. */
-export function isHeld({ joining, asking, parked }: ComposerMessage): boolean {
+/** The message stands in its chat as not sent yet. */
+export function isParked({ joining, asking, parked }: ComposerMessage): boolean {
   return !joining && !asking && Boolean(parked);
 }
 

@@ -4,8 +4,8 @@ import { readStoredJson, writeStored, writeStoredJson } from "../../../../shared
 import type { Unsent } from "./unsent.ts";
 
 const UNSENT_KEY = "tamsel_agent_unsent_messages";
-/** This key is in the store that outlives a reload of the page, but not the app. */
-const SAME_RUN_KEY = "tamsel-composer-run";
+/** This key is in the store that outlives a reload of the page, but not its window. */
+const SAME_WINDOW_KEY = "tamsel-composer-run";
 
 interface AllUnsent {
   queued: Unsent[];
@@ -14,13 +14,15 @@ interface AllUnsent {
 }
 
 export function storeUnsent(unsent: AllUnsent): void {
-  if (unsent.queued.length || unsent.handedOver.length) writeStoredJson(UNSENT_KEY, unsent);
+  const { appRun } = window.zpDash;
+  if (unsent.queued.length || unsent.handedOver.length) writeStoredJson(UNSENT_KEY, { appRun, ...unsent });
   else writeStored(UNSENT_KEY, null);
 }
 
 export function readUnsent(): AllUnsent {
-  const { queued, handedOver } = fieldsOf(readStoredJson(UNSENT_KEY));
-  const restarted = firstLoadOfRun();
+  const { appRun, queued, handedOver } = fieldsOf(readStoredJson(UNSENT_KEY));
+  const isNewRun = appRun !== window.zpDash.appRun;
+  const isNewWindow = firstLoadOfWindow();
   const restore = (list: unknown): Unsent[] =>
     listOf(list)
       .filter(isUnsent)
@@ -30,17 +32,18 @@ export function readUnsent(): AllUnsent {
           ...message,
           takingBack: false,
           asking: false,
-          parked: restarted || message.parked,
-          waited: !message.parked,
+          // While there was no window, nobody saw how the turn before it ended.
+          parked: isNewRun || (isNewWindow && !message.parked) ? "held" : message.parked,
+          waited: !isNewRun && !message.parked,
         },
       }));
   return { queued: restore(queued), handedOver: restore(handedOver) };
 }
 
-function firstLoadOfRun(): boolean {
+function firstLoadOfWindow(): boolean {
   try {
-    const first = sessionStorage.getItem(SAME_RUN_KEY) === null;
-    sessionStorage.setItem(SAME_RUN_KEY, "1");
+    const first = sessionStorage.getItem(SAME_WINDOW_KEY) === null;
+    sessionStorage.setItem(SAME_WINDOW_KEY, "1");
     return first;
   } catch {
     return true;

@@ -22,7 +22,6 @@ export interface Draft {
 /** The composer as one message. */
 export interface ComposerMessage {
   id: string;
-  writtenAt: number;
   /** The typed words. */
   text: string;
   /** What the user's bubble shows. */
@@ -42,11 +41,11 @@ export interface ComposerMessage {
   /** A side run is finding out whether the conversation answers it. */
   asking?: boolean;
   /**
-   * It stands in its chat as not sent yet, and goes only when the user says so. What a failed turn or a question of the
-   * agent's has paused also goes on behind their next message.
+   * It stands in its chat as not sent yet. What is held, as by Stop, goes only when the user sends it. What is paused, as
+   * by a failed turn or a question of the agent's, also goes on behind their next message.
    */
-  parked?: boolean | "paused";
-  /** It was not parked when the page last ended. */
+  parked?: "held" | "paused";
+  /** It was not parked when the page last ended, and the app has run on since. */
   waited?: boolean;
 }
 
