@@ -226,6 +226,16 @@ test("after a failure or a question of an agent whose job runs on, the messages 
   }
 });
 
+test("after a failure, too, Send now leaves those that were passed over", async () => {
+  (await turnWith("one", "two", "three")).end("", { ok: false, error: "The agent crashed." });
+  await becomes(queue, ["one: Not sent yet", "two: Not sent yet", "three: Not sent yet"]);
+  await person.click(queueButton(1, "send"));
+  (await runningTurn("two")).end("Done.");
+  (await runningTurn("three")).end("Done.");
+  await until(() => workOf("a").senders === 0);
+  assert.deepEqual(queue(), ["one: Not sent yet"]);
+});
+
 test("what a failure has paused stays with the user once they have pressed Stop", async () => {
   (await turnWith("one")).end("", { ok: false, error: "The agent crashed." });
   await becomes(queue, ["one: Not sent yet"]);

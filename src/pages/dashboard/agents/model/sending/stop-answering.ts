@@ -18,6 +18,7 @@ import {
   stopFailed,
   stopTaken,
   unpark,
+  unparkFrom,
 } from "../work/chat-work.ts";
 import {
   findQueued,
@@ -36,9 +37,7 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
   const space = spaceOfChat(chatId);
   if (!space || steeredTo(chatId) || !findQueued(chatId, message.id)) return;
   stopAsking(message);
-  // Of those that are held, the ones behind it follow. What the user has passed over stays.
-  const queue = queueFor(chatId);
-  if (message.parked) unpark(queue.slice(queue.indexOf(message)));
+  if (message.parked) unparkFrom(chatId, message);
   putFirst(chatId, message);
 
   if (!isAnswering(chatId)) {

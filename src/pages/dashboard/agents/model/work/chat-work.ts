@@ -304,6 +304,14 @@ export function leaveQueue(chatId: string, id: string): boolean {
   return wasNext;
 }
 
+/** The user sends one that is parked. Those behind it follow, and what they have passed over stays. */
+export function unparkFrom(chatId: string, message: ComposerMessage): void {
+  const { queue } = workOf(chatId);
+  const at = queue.indexOf(message);
+  for (const passedOver of queue.slice(0, at)) if (passedOver.parked) hold(passedOver);
+  unpark(queue.slice(at));
+}
+
 /** From now on they go by themselves. */
 export function unpark(messages: readonly ComposerMessage[]): void {
   for (const message of messages) message.parked = undefined;
