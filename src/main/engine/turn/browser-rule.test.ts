@@ -46,7 +46,8 @@ test("a yes to click on a site gives it no file and nothing that the user has co
   assert.ok(!allowed.has(upload("/home/ann/.ssh/id_rsa")));
   assert.ok(!allowed.has(rule({ action: "eval", expression: "send()" })));
   const presses = (...keys: string[]) => keys.map((key) => allowed.has(rule({ action: "press", key })));
-  assert.deepEqual(presses("Meta+v", "Control+Shift+V", "Meta+a", "v"), [false, false, true, true]);
+  assert.deepEqual(presses("Meta+v", "Ctrl+Shift+V", "Cmd + v", "Control+v+"), [false, false, false, false]);
+  assert.deepEqual(presses("Meta+a", "v", "Enter"), [true, true, true]);
   allowed.add(upload("/home/ann/photo.png"));
   assert.ok(allowed.has(upload("/home/ann/photo.png")));
   assert.ok(!allowed.has(upload("/home/ann/photo.png", "/home/ann/.netrc")));

@@ -5,27 +5,29 @@ import { LOOKING_STEPS } from "../../../common/rules/rights/looking-steps.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 
 const LOOKING = "looking at the open page";
-/** What the user has copied or pasted on any page, which may be a password. */
-const PASTES = /(Meta|Control)\b.*v\s*$/i;
+const TYPING: readonly unknown[] = ["click", "fill", "type", "press", "select", "reload"];
+/** By whichever name the other key goes. The page gets what the user has copied on any page, which may be a password. */
+const PASTES = /\+\s*v\b/i;
 export const lookingAt = (site: string) => `looking at pages of ${site}`;
 
 /**
  * Of a call of the app's own browser, where the user may be signed in. A yes opens no further site: an address can carry away
  * what the agent has read. Nor does it press anything there, which the browser itself sees to within one call. What leaves
  * this computer in another way than by typing has a yes of its own: each file that a site gets, what the user has copied, and
- * scripts, which may send anything anywhere.
+ * scripts, which may send anything anywhere. Whatever isn't declared counts as one.
  */
 export function browserRule({ steps }: Fields, page?: OpenPage): StandingRule {
   let site = page ? siteOf(page.url) : "the open page";
   const does = recordsOf(steps).flatMap(({ action, url, paths, key }) => {
-    if (action === "upload") return listOf(paths).map((path) => `giving ${textOf(path)} to ${site}`);
-    if (action === "eval") return `running scripts on ${site}`;
-    if (action === "press" && PASTES.test(textOf(key))) return `pasting your clipboard into ${site}`;
     const address = normalizeBrowserAddress(url);
-    if (action !== "goto" || !address.ok)
-      return LOOKING_STEPS.includes(action) ? [] : `clicking and typing on ${site}`;
-    site = siteOf(address.url);
-    return lookingAt(site);
+    if (action === "goto" && address.ok) {
+      site = siteOf(address.url);
+      return lookingAt(site);
+    }
+    if (LOOKING_STEPS.includes(action)) return [];
+    if (action === "upload") return listOf(paths).map((path) => `giving ${textOf(path)} to ${site}`);
+    if (action === "press" && PASTES.test(textOf(key))) return `pasting your clipboard into ${site}`;
+    return TYPING.includes(action) ? `clicking and typing on ${site}` : `running scripts on ${site}`;
   });
   return { covers: [LOOKING, ...does], words: [...new Set(does)].join(", ") || LOOKING };
 }
