@@ -15,10 +15,9 @@ const OPENING: readonly unknown[] = ["goto", "back", "forward", "reload"];
 const REF = /\b(?:f\d+)?e\d+\b/g;
 const QUOTED = /"(?:\\"|[^"])*"/;
 
-/** A page can give itself a `blob:` address, which names no host. Its origin still does. */
+/** By its origin: a page can give itself a `blob:` address, which names no host. */
 export function siteOf(url: string): string {
-  const { host, origin = "" } = parseUrl(url) ?? {};
-  return host || parseUrl(origin)?.host || "this computer";
+  return parseUrl(parseUrl(url)?.origin ?? "")?.host || "this computer";
 }
 
 export function browserCard(call: Fields, page?: OpenPage): CardFields {
