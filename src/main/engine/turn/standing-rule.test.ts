@@ -293,6 +293,7 @@ test("a yes to a line for the browser covers what one to the browser's tool does
     "tamsel-browser screenshot",
     "tamsel-browser fill '#name' \"Ann's mug\"",
     "tamsel-browser press Enter 2>&1",
+    "tamsel-browser fill e7 Ann && tamsel-browser click e9 && sleep 1 && tamsel-browser read | head -40",
   ];
   const not = [
     "tamsel-browser goto bank.test",
@@ -309,7 +310,6 @@ test("a yes to a line for the browser covers what one to the browser's tool does
   ];
   const isCovered = (line: string) => allowed.has(ruleFor(line)!);
   assert.deepEqual([covered.filter((line) => !isCovered(line)), not.filter(isCovered)], [[], []]);
-  assert.equal(ruleIn("/")("tamsel-browser click e5")?.words, "this command", "No page is open yet.");
 });
 
 test("a yes for the chat to a push is for the branch that it sends", (t) => {

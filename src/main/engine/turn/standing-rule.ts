@@ -87,19 +87,25 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
 }
 
 /**
- * The same as for a call of the browser's tool. Undefined where more than this one command acts, since it may lead the next
- * to another site, for a picture that is saved where the line says, and for a page that isn't open yet.
+ * The same as for one call of the browser's tool that takes all these steps. Undefined where anything else acts, and where the
+ * line would go on behind a press that the browser has refused, because the one before it had led to another site.
  */
 function browserLineRule(placed: readonly Placed[], place: WorkPlace): StandingRule | undefined {
-  // Beside it, also a look of git's may start what a repository names.
-  const [only, ...more] = placed.filter((command) => command.words[0] === "git" || !looks(command, place));
-  const [program, ...asked] = only?.words ?? [];
-  if (program !== "tamsel-browser" || only?.expands || more.length > 0) return undefined;
-  const [command, file] = asked;
-  if (command === "screenshot" && file) return undefined;
-  if (command !== "goto" && !place.page) return undefined;
-  const request = requestFor(asked);
-  return request && browserRule(request, place.page);
+  const acting = placed.filter((command) => {
+    const [program] = command.words;
+    // Beside it, also a look of git's may start what a repository names.
+    return program === "git" || (program !== "sleep" && !looks(command, place));
+  });
+  const requests = acting.map(browserRequest).filter((request) => request !== undefined);
+  const endsThere = acting.slice(0, -1).every(({ sign }) => sign === "&&");
+  if (requests.length === 0 || requests.length < acting.length || !endsThere) return undefined;
+  return browserRule({ steps: requests.flatMap(({ steps }) => steps) }, place.page);
+}
+
+/** Undefined also for a picture that is saved where the line says. */
+function browserRequest({ words: [program, ...asked], expands }: Placed) {
+  const savesFile = asked[0] === "screenshot" && asked.length > 1;
+  return program === "tamsel-browser" && !expands && !savesFile ? requestFor(asked) : undefined;
 }
 
 /** What runs by itself, whatever stands before and behind it. */
