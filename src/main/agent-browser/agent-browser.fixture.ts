@@ -60,7 +60,7 @@ export function openPages() {
 
 export function openEngine() {
   const pages = openPages();
-  /** The chats that have less than full access. */
+  /** The chats at "Ask for approval". */
   const asking = new Set<string>();
   const engine = createBrowserEngine({
     script: scriptFrom("pages/other-sites/agent-browser/in-page.ts"),
@@ -68,7 +68,8 @@ export function openEngine() {
     openTab: async (chat, _, driver) => pages.open(chat, driver),
     show: (chat, page, state) => page.setOwner({ agent: "", chatTitle: "", chat, ...state }),
     isAsking: (chat) => asking.has(chat),
-    isClosedFile: (path) => isClosedFile(path, { home: pages.home, dataDir: join(pages.home, "data") }),
+    isClosedFile: (chat, path) =>
+      asking.has(chat) && isClosedFile(path, { home: pages.home, dataDir: join(pages.home, "data") }),
   });
 
   return {

@@ -208,11 +208,10 @@ test("what was allowed on one site presses nothing on another, whichever way the
   void view.load(site.url("/out"));
   await until(() => view.state().url === site.url("/next", "127.0.0.1"));
   browser.engine.pageOf(CHAT);
-  page?.allow?.();
+  page?.allow();
   assert.equal(await isPressed([]), false);
 
   await browser.ask(CHAT, [goto("/leave")]);
-  browser.engine.pageOf(CHAT)?.allow?.();
   assert.equal((await browser.ask(CHAT, [leave])).ok, true);
   assert.equal(await isPressed([]), false, "The second command of a line that was allowed.");
   browser.asking.delete(CHAT);

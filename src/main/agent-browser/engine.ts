@@ -36,7 +36,8 @@ export interface EngineNeeds {
   show(chatId: string, page: AgentPage, state: TabOwnerState): void;
   /** Whether the user is asked before the chat's agent presses anything. */
   isAsking(chatId: string): boolean;
-  isClosedFile(path: string): boolean;
+  /** Whether the chat's agent may give the file to no site. */
+  isClosedFile(chatId: string, path: string): boolean;
 }
 
 interface ChatTab {
@@ -44,10 +45,8 @@ interface ChatTab {
   /** The requests that are at work in it: an agent may send several at once. */
   running: number;
   takenOver: boolean;
-  /** On which the user's last yes was given, or the last answer has shown the page. */
+  /** Where the next request may press something: on the site of the user's last yes, or of an address that was opened since. */
   site: string;
-  /** The user is asked before each call. */
-  isAsked?: true;
   rest?: NodeJS.Timeout;
 }
 
@@ -149,8 +148,8 @@ export function createBrowserEngine(needs: EngineNeeds) {
         return reply([messageFor(error)], false);
       }
       const read = await readPage(session, observe);
-      // Where a press has led, the next command of the same line has no yes of the user's.
-      work.tab!.site = ok && work.tab!.isAsked ? work.site : siteIn(session);
+      // Where a press has led, the next command of the same line has no yes of the user's. The agent hears of it once.
+      work.tab!.site = ok ? work.site : siteIn(session);
       const errors = steps.some(({ action }) => action === "console") ? [] : errorLines(session);
       const end = work.tab!.takenOver ? ["", TAKEN_OVER] : [];
       return reply([...read.lines, ...errors, ...end], read.ok, read.image);
@@ -177,7 +176,8 @@ export function createBrowserEngine(needs: EngineNeeds) {
     if (work.tab?.takenOver && changesPage(step)) return { line: REFUSAL, ok: false };
     const site = siteNotAskedFor(work, step);
     if (site) return { line: `NOT RUN. The page is on ${site} now. Go on there with a new call.`, ok: false };
-    const closed = isAsking(work.chatId) && listOf(step.paths).map(textOf).find(isClosedFile);
+    const files = listOf(step.paths).map(textOf);
+    const closed = files.find((path) => isClosedFile(work.chatId, path));
     if (closed) return { line: `NOT RUN. ${closed} is a key or a login, which no site gets.`, ok: false };
     const since = Date.now();
     const took = () => `(${Date.now() - since} ms)`;
@@ -229,12 +229,17 @@ export function createBrowserEngine(needs: EngineNeeds) {
   return {
     run,
     /** For a card. What it allows holds only on the site that it has named. */
-    pageOf(chatId: string): OpenPage | undefined {
+    pageOf(chatId: string): (OpenPage & { allow(): void }) | undefined {
       const tab = tabOf(chatId);
       if (!tab) return undefined;
       const { url } = tab.session.page.view.state();
-      const allow = () => void Object.assign(tab, { site: siteOf(url), isAsked: true });
-      return { url, outline: tab.session.linesRead, allow };
+      return {
+        url,
+        outline: tab.session.linesRead,
+        allow() {
+          tab.site = siteOf(url);
+        },
+      };
     },
     /** Whenever the user writes to the chat. */
     handBack: (chatId: string) => void setTakenOver(chatId, tabOf(chatId), false),

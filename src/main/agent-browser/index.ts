@@ -36,6 +36,7 @@ interface ChatNote {
   folder: string;
   /** The user is asked before the agent presses anything. */
   isAsking: boolean;
+  hasFullAccess: boolean;
 }
 
 const MAX_TITLE_CHARS = 80;
@@ -49,7 +50,7 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
   const { resourcesPath } = host.desktop.app;
   const notes = new Map<string, ChatNote>();
   const noteOf = (chatId: string) =>
-    notes.get(chatId) ?? { agent: "", chatTitle: "", folder: "", isAsking: true };
+    notes.get(chatId) ?? { agent: "", chatTitle: "", folder: "", isAsking: true, hasFullAccess: false };
 
   const engine = onFirstUse(async () => {
     const { createBrowserEngine } = await import("./engine.ts");
@@ -69,7 +70,7 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
         page.setOwner({ agent, chatTitle, chat, ...state });
       },
       isAsking: (chat) => noteOf(chat).isAsking,
-      isClosedFile: (path) => isClosedFile(path, host),
+      isClosedFile: (chat, path) => !noteOf(chat).hasFullAccess && isClosedFile(path, host),
     });
   });
   const handBack = (chatId: string) => engine.loaded?.handBack(chatId);
@@ -136,7 +137,8 @@ export function createAgentBrowser(host: Host, { preview, attachments }: AgentBr
           agent: cli && CLI_FACTS[cli].label.replace(/ Code$/, ""),
           chatTitle: isNamed(chat) ? shownName(chat).slice(0, MAX_TITLE_CHARS) : "",
           folder: chat.cwd || repoPath,
-          isAsking: !settings.full,
+          isAsking: settings.approval === "ask",
+          hasFullAccess: settings.full,
         });
         return { options: { openPage: () => engine.loaded?.pageOf(chatId) } };
       },

@@ -75,8 +75,8 @@ export interface AgentOptions {
   agentWatch?: { attach(entry: KeptProcess): void };
   /** What the app adds to Claude's hooks, in the form of its settings. */
   claudeHooks?: object;
-  /** What the chat's own browser tab shows now. */
-  openPage?(): OpenPage | undefined;
+  /** What the chat's own browser tab shows now. `allow` is for a yes that was asked for while it showed this. */
+  openPage?(): (OpenPage & { allow(): void }) | undefined;
   maskSecrets?: MaskSecrets;
   warmQuietMs?: number;
   codexExitWaitMs?: number;

@@ -7,8 +7,6 @@ import type { CardFields } from "./approval-card.ts";
 export interface OpenPage {
   url: string;
   outline: readonly string[];
-  /** Notes that the user has said yes to a call while the tab showed this. */
-  allow?(): void;
 }
 
 const OPENING: readonly unknown[] = ["goto", "back", "forward", "reload"];

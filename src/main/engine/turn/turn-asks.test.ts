@@ -42,7 +42,11 @@ test("a yes for the chat also answers the open cards that it covers", async (t) 
 
 test("lines for the browser say what they press, and a yes to several is for those buttons on that site", async (t) => {
   let [url, button] = ["https://shop.test/cart", "Send"];
-  const openPage = () => ({ url, outline: [`- button "${button}" [ref=e5]`] });
+  const yeses: string[] = [];
+  const openPage = () => {
+    const shown = url;
+    return { url, outline: [`- button "${button}" [ref=e5]`], allow: () => void yeses.push(shown) };
+  };
   const { cli, all, asks, answer } = await chatIn(scratchFolder(t), "linux", { openPage });
   const click = async (id: string) => {
     await asks(id, { rawInput: { command: "tamsel-browser click e5; tamsel-browser read" } });
@@ -62,6 +66,11 @@ test("lines for the browser say what they press, and a yes to several is for tho
       ["bank.test", "Send"],
       ["bank.test", "Pay"],
     ].map(([site, name]) => [`The browser shows ${site}, e5 is button "${name}"`, `this command on ${site}`]),
+  );
+  assert.deepEqual(
+    yeses,
+    ["https://shop.test/cart", "https://shop.test/cart"],
+    "The browser hears of each yes.",
   );
 });
 

@@ -59,10 +59,10 @@ export class TurnAsks {
   }
 
   ask(id: unknown, ask: Ask): void {
-    const { page } = this.place;
+    const page = this.#turn.setup.settings.openPage?.();
     const respond: Respond = (decision, message) => {
       const sent = ask.respond(decision, message);
-      if (sent === "allow" || sent === "session") page?.allow?.();
+      if (sent === "allow" || sent === "session") page?.allow();
       return sent;
     };
     // Entered first, because a listener may answer before the card's id is known here.
