@@ -1,14 +1,9 @@
 /** What no site gets from an agent below full access, which can't read it either. */
 import { basename, join } from "node:path";
-import { FILES_FOLDER, PASTES_FOLDER } from "../../common/rules/composer/attachment-kinds.ts";
 import { holdsPath } from "../../common/rules/projects/folder-path.ts";
-import { KEY_PLACES } from "../../common/rules/rights/key-places.ts";
+import { HANDED_OVER, KEY_PLACES, LOGIN_FILES } from "../../common/rules/rights/key-places.ts";
 import { realPathIfMade } from "../base/files/links.ts";
 import type { Host } from "../base/host.ts";
-
-const LOGIN_FILES = ["auth.json", ".credentials.json"];
-/** In the app's data: what the user has handed to an agent, and pictures that it took. */
-const HANDED_OVER = [PASTES_FOLDER, FILES_FOLDER, "agent-drops"];
 
 /** By its real path: an agent may make a link in the project, and the card would name that alone. */
 export function isClosedFile(path: string, { home, dataDir }: Pick<Host, "home" | "dataDir">): boolean {

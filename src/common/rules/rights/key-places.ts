@@ -1,3 +1,5 @@
+import { FILES_FOLDER, PASTES_FOLDER } from "../composer/attachment-kinds.ts";
+
 /**
  * Keys and logins in the home folder. Below full access no agent reads them: a program that needs one, such as `git push`,
  * runs with the user's yes, and opens it by itself.
@@ -17,3 +19,9 @@ export const KEY_PLACES: readonly string[] = [
   ...[".claude.json", ".local/share/opencode/auth.json", ".config/muse/auth.json"],
   ...[".kimi-code/credentials", ".gemini/antigravity-cli/antigravity-oauth-token"],
 ];
+
+/** Of Codex and Claude, which can keep their things in any folder. */
+export const LOGIN_FILES: readonly string[] = ["auth.json", ".credentials.json"];
+
+/** All else in the app's data is closed too. These folders hold what the user hands to an agent, and pictures that it took. */
+export const HANDED_OVER: readonly string[] = [PASTES_FOLDER, FILES_FOLDER, "agent-drops"];

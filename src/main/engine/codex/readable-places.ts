@@ -5,9 +5,8 @@
  */
 import { type Dirent, existsSync, readlinkSync } from "node:fs";
 import { delimiter, dirname, extname, join, resolve } from "node:path";
-import { FILES_FOLDER, PASTES_FOLDER } from "../../../common/rules/composer/attachment-kinds.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
-import { KEY_PLACES } from "../../../common/rules/rights/key-places.ts";
+import { HANDED_OVER, KEY_PLACES, LOGIN_FILES } from "../../../common/rules/rights/key-places.ts";
 import { entriesIn } from "../../base/files/folder-entries.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { Environment } from "../../base/system.ts";
@@ -16,9 +15,6 @@ import type { TurnSetup } from "../setup/turn-setup.ts";
 
 /** Codex opens them by itself, at the top of the disk. */
 const OPEN = ["bin", "dev", "etc", "lib", "lib64", "proc", "sbin", "tmp", "usr"];
-const LOGIN_FILES = ["auth.json", ".credentials.json"];
-/** In the app's data: what the user hands to an agent with a message. */
-const HANDED_OVER = [PASTES_FOLDER, FILES_FOLDER, "agent-drops"];
 /** Below the home folder. Nearly all that lies there is of desktop programs. */
 const CROWDED = [".config", ".local/share"];
 /** What commands look for there, beside what a variable names, such as the PATH. */
