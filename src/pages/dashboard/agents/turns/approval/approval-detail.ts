@@ -48,16 +48,13 @@ export function spokenApproval(request: ApprovalRow, detail: readonly HTMLElemen
 export function approvalSubject({ kind, detail, title, cursorRequest }: ApprovalRow): string {
   // What a tool is given may be data.
   if (cursorRequest === "plan" || (kind === "other" && detail.startsWith("{"))) return title;
-  const steps = detail.trim().split(/\s*\n\s*/);
-  // The last step is mostly the one that counts, such as the press that sends what was filled in.
-  const last = steps.length > 1 ? `; ${steps.pop()}` : "";
-  const before = asItRuns(steps.join("; "));
-  const end = shortened(asItRuns(last), Math.max(SUBJECT_MAX / 2, SUBJECT_MAX - before.length));
-  return shortened(before, SUBJECT_MAX - end.length) + end;
-}
-
-function shortened(line: string, max: number): string {
-  return line.length > max ? `${line.slice(0, max - 3)}...` : line;
+  const lines = detail.trim().split(/\s*\n\s*/);
+  // Of the browser's steps the last one mostly counts, such as the press that sends what was filled in.
+  const hasSteps = kind === "other" && lines.length > 1;
+  const line = asItRuns(hasSteps ? lines.join("; ") : lines[0]!);
+  if (line.length <= SUBJECT_MAX) return line;
+  const end = hasSteps ? line.slice(-SUBJECT_MAX / 2) : "";
+  return `${line.slice(0, SUBJECT_MAX - 3 - end.length)}...${end}`;
 }
 
 /** It is written to be read, as an answer is, and nothing runs it. */

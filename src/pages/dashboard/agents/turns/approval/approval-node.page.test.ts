@@ -159,8 +159,11 @@ test("questions are sent once each has an answer", async () => {
 });
 
 test("a request that a crashed turn left waiting stays closed while a later turn runs", async () => {
-  const details = [`\n \n${"x".repeat(120)}`, `fill Note ${"x".repeat(120)}\n press Enter\n`];
-  const chatId = await openWith([user("Go"), ...details.map((detail) => approval({ detail }))]);
+  const chatId = await openWith([
+    user("Go"),
+    approval({ detail: `\n \n${"x".repeat(120)}\nmore` }),
+    approval({ kind: "other", detail: `fill Note ${"x".repeat(120)}\npress Enter\n` }),
+  ]);
   await ask(chatId);
   redraw.chat(chatId);
   redraw.now();
@@ -168,7 +171,7 @@ test("a request that a crashed turn left waiting stays closed while a later turn
   const words = "Claude stopped before this was answered";
   assert.deepEqual(doneLines(), [
     [words, `${"x".repeat(87)}...`],
-    [words, `fill Note ${"x".repeat(64)}...; press Enter`],
+    [words, `fill Note ${"x".repeat(32)}...${"x".repeat(32)}; press Enter`],
   ]);
 });
 
