@@ -97,8 +97,8 @@ function browserLineRule(placed: readonly Placed[], place: WorkPlace): StandingR
     return program === "git" || (program !== "sleep" && !looks(command, place));
   });
   const requests = acting.map(browserRequest).filter((request) => request !== undefined);
-  const endsThere = acting.slice(0, -1).every(({ sign }) => sign === "&&");
-  if (requests.length === 0 || requests.length < acting.length || !endsThere) return undefined;
+  const endsOnRefusal = acting.slice(0, -1).every(({ sign }) => sign === "&&");
+  if (requests.length === 0 || requests.length < acting.length || !endsOnRefusal) return undefined;
   return browserRule({ steps: requests.flatMap(({ steps }) => steps) }, place.page);
 }
 
