@@ -60,9 +60,9 @@ export function editRule(
 
 function commandRule(line: string, from: string, place: WorkPlace): StandingRule | null {
   const placed = (place.hasPosixShell && inTheirFolders(shellCommands(line) ?? [], from)) || [];
-  const acting = placed.filter((command) => !looks(command, place));
   const inBrowser = browserLineRule(placed, place);
   if (inBrowser) return inBrowser;
+  const acting = placed.filter((command) => !looks(command, place));
   // As soon as git looks, it may start what a repository names. So it looks only where more was allowed than an edit or a
   // look at a page.
   const doesMore = ({ words }: Placed) => !familyOf(words)?.edits && !familyOf(words)?.site;

@@ -40,7 +40,7 @@ test("a yes for the chat also answers the open cards that it covers", async (t) 
   assert.deepEqual([replies, all("approval-closed").length], [[["allow_once"], []], 2]);
 });
 
-test("lines for the browser say what they press, and a yes to several is for those buttons on that site", async (t) => {
+test("a line for the browser says what it presses, and where it would go on behind a refusal, a yes is for those buttons", async (t) => {
   let [url, button] = ["https://shop.test/cart", "Send"];
   const yeses: string[] = [];
   const openPage = () => {
