@@ -204,7 +204,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     }
   });
 
-  test("once an answer was cut off, each job has its own report, which after Stop starts nothing", async (t) => {
+  test("once an answer was cut off, each job has its own report, which starts nothing", async (t) => {
     for (const isQuit of [false, true]) {
       const pc = await openChat(t);
       const tests = ["start", "--key", "tests", "--verify", "true", "--command"];
@@ -225,7 +225,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
       for (const [at, key] of ["build", "tests"].entries()) {
         const prompt = pc.prompts[at + 1]!;
         assert.match(prompt, new RegExp(`Tamsel: these jobs .*Failed: ${key}\\.`, "s"));
-        assert.equal(/Your last answer was stopped.*start nothing\.$/s.test(prompt), !isQuit);
+        assert.match(prompt, /Your work for the user was stopped.*start nothing\.$/s);
       }
     }
   });
@@ -444,13 +444,17 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     await pc.atRest();
   });
 
-  test("a job that ends while the app is closed is reported exactly once", async (t) => {
+  test("a job that ends while the app is closed is reported exactly once, and its answer counts as whole", async (t) => {
     const pc = await openChat(t);
+    let isQuitting = false;
+    pc.app().host.quit.isQuitting = () => isQuitting;
     pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]));
     void pc.send();
     await pc.waits();
+    isQuitting = true;
     await pc.restart(() => Promise.all([pc.letJobEnd(), ended(pc.root, "build")]));
     await pc.atRest();
+    assert.doesNotMatch(pc.prompts[1]!, /start nothing/);
     await pc.restart();
     await pc.atRest();
     assert.deepEqual(

@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { RunningJob } from "../../common/contract/records/chat-work.ts";
 import type { StopScope } from "../../common/contract/turns.ts";
-import { stopsSinceAsked } from "../../common/rules/chats/going-on.ts";
+import { isStopped } from "../../common/rules/chats/going-on.ts";
 import { jobName } from "../../common/rules/chats/job-name.ts";
 import { within } from "../base/clock.ts";
 import type { Host } from "../base/host.ts";
@@ -53,8 +53,8 @@ export function createJobParticipant(
   function begin(turn: Turn): TurnHooks {
     const { address, chat, cli, knows } = turn;
     const { chatId } = address;
-    // A turn that has waited for a job goes on with the user's request. Once that was stopped, each job has its own report.
-    const onlyTells = turn.trigger === "background_continuation" && stopsSinceAsked(chat.messages).length > 0;
+    // A turn that has waited for a job has the agent go on. After a stop it only tells, and each job has its own report.
+    const onlyTells = turn.trigger === "background_continuation" && isStopped(chat.messages);
     let stamp = "";
     turn.onDispose(() => jobTurns.delete(chatId));
     return {

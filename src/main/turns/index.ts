@@ -10,7 +10,7 @@ import type {
   TurnOutcome,
 } from "../../common/contract/records/chat.ts";
 import type { Stopped } from "../../common/contract/turns.ts";
-import { stopsSinceAsked } from "../../common/rules/chats/going-on.ts";
+import { isStopped } from "../../common/rules/chats/going-on.ts";
 import { paragraphs } from "../../common/rules/paragraphs.ts";
 import { within } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
@@ -63,9 +63,9 @@ export type { TurnSwitch } from "./turn-services.ts";
 
 type ReviewerQuestion = Pick<AutoQuestion, "address" | "choiceId" | "stop"> & { size: ReviewedSize };
 
-/** A report asks the agent to mend what failed. After Stop that would go on with the very work. */
+/** A report asks the agent to mend what failed. That would go on with the very work that was stopped. */
 const ONLY_TELL =
-  "Your last answer was stopped, and the user has not asked you to go on with it. Whatever is said above: only tell them the result, change nothing and start nothing.";
+  "Your work for the user was stopped, and they have not asked you to go on with it. Whatever is said above, only tell them the result: change nothing and start nothing.";
 
 /** How long a stopped agent has to end its turn by itself. */
 const STOP_GRACE_MS = 2000;
@@ -202,8 +202,7 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
 
   function report(request: ChatSendRequest, errands: readonly Errand[]): Promise<TurnOutcome> {
     const messages = chats.readChat(addressOf(request))?.messages ?? [];
-    const isStopped = stopsSinceAsked(messages).some(({ byQuit }) => !byQuit);
-    const text = paragraphs(request.text, isStopped && ONLY_TELL);
+    const text = paragraphs(request.text, isStopped(messages) && ONLY_TELL);
     const concerned = errands.length > 0 ? errands : [newErrand()];
     return sendMessage(services, { ...request, text }, "background_continuation", concerned);
   }

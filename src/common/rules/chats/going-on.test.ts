@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
-import { GO_ON, isWorkBegun } from "./going-on.ts";
+import { GO_ON, isStopped, isWorkBegun } from "./going-on.ts";
 
 const row = (kind: string, text: string, more = {}) =>
   ({ id: text, at: 1, role: "assistant", kind, text, ...more }) as ChatMessage;
@@ -17,4 +17,17 @@ test("an answer that broke off in its words is begun work, and an error that was
     [[row("tool", "rm", { refused: true }), failed], false],
   ] as const)
     assert.equal(isWorkBegun([user("Hello"), row("text", "Hi."), user("Go"), ...since]), isBegun);
+});
+
+test("what was stopped stays stopped until the user writes, also while a report is being told", () => {
+  const report = user("Job failed", { origin: "job" });
+  const closing = row("meta", "");
+  for (const [since, expected] of [
+    [[closing], false],
+    [[row("meta", "", { stopped: true })], true],
+    [[row("meta", "", { stopped: true }), report, closing], true],
+    [[row("meta", "", { stopped: true }), report, user("Mend it", { joined: true }), closing], false],
+    [[row("meta", "", { stopped: true }), user(GO_ON)], false],
+  ] as const)
+    assert.equal(isStopped([user("Deploy it"), ...since]), expected);
 });

@@ -2,7 +2,7 @@
  * How a turn that broke off in the middle of its work is taken up. To send its message anew would have the agent do the
  * finished steps a second time.
  */
-import type { ChatMessage, ClosingMessage } from "../../contract/records/chat-message.ts";
+import type { ChatMessage } from "../../contract/records/chat-message.ts";
 import { visibleTurnItems } from "./turn-order.ts";
 import { isReport, opensTurn, type Turn } from "./turns.ts";
 
@@ -25,18 +25,22 @@ export function isWorkBegun(messages: readonly ChatMessage[]): boolean {
   return visibleTurnItems(messages.slice(asked + 1)).some(isStep);
 }
 
-/** Whether the end of the app cut the turn off, and no row says so yet. One that still runs has no closing row either. */
-export function isCutOff({ user, items, meta, segments }: Turn): boolean {
-  // A report that follows a quit goes on with the job alone.
-  if (segments?.[0]?.meta?.byQuit && isCutOff(segments[0])) return true;
-  const isTold = visibleTurnItems(items).at(-1)?.kind === "error";
-  return !isTold && (meta ? meta.byQuit === true : user !== null);
+/**
+ * The part of a turn that the end of the app cut off, unless a row says so already. No report takes it up: see `isStopped`.
+ * A crash leaves no closing row, nor has a part that still runs. An earlier one may have been waiting for its job then.
+ */
+export function cutOffPart(turn: Turn): Turn | undefined {
+  const parts = turn.segments ?? [turn];
+  return parts.findLast((part) => {
+    const isTold = visibleTurnItems(part.items).at(-1)?.kind === "error";
+    return !isTold && (part.meta ? part.meta.byQuit : part === parts.at(-1) && part.user);
+  });
 }
 
-/** The closing rows of what was stopped since the user last wrote: by them, or by the end of the app. */
-export function stopsSinceAsked(messages: readonly ChatMessage[]): ClosingMessage[] {
-  const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row));
-  return messages.slice(asked + 1).flatMap((row) => (row.kind === "meta" && row.stopped ? row : []));
+/** Whether the user or a quit has stopped the agent, and the user has not written since. Until then it starts nothing. */
+export function isStopped(messages: readonly ChatMessage[]): boolean {
+  const written = messages.findLastIndex((row) => row.role === "user" && !isReport(row));
+  return messages.slice(written + 1).some((row) => row.kind === "meta" && row.stopped);
 }
 
 function isStep(row: ChatMessage): boolean {

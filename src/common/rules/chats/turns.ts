@@ -62,20 +62,14 @@ function cut(messages: readonly ChatMessage[]): Turn[] {
   let current: Turn | undefined;
   for (const message of messages) {
     if (message.kind === "compact" || (message.kind === "error" && message.resolved)) continue;
-    // The chat's newest turn is still the one that a quit has cut off.
-    if (message.kind === "note" && !current && turns.length > 0) {
-      turns.at(-1)!.items.push(message);
-      continue;
-    }
-    if (!current || opensTurn(message)) {
+    // What the app notes behind a closing row begins no turn: the one before it is still the newest.
+    if (!current || opensTurn(message) || (current.meta && message.kind !== "note")) {
       current = { user: message.role === "user" ? message : null, items: [], meta: null };
       turns.push(current);
       if (current.user) continue;
     }
-    if (message.kind === "meta") {
-      current.meta = message;
-      current = undefined;
-    } else current.items.push(message);
+    if (message.kind === "meta") current.meta = message;
+    else current.items.push(message);
   }
   return turns;
 }

@@ -3,7 +3,7 @@ import type { ChatIndexRow, ChatRecord } from "../../../common/contract/records/
 import { normalizeLevel } from "../../../common/rules/approvals/agent-approvals.ts";
 import { savedCategory } from "../../../common/rules/chats/agent-chat-category.ts";
 import { firstSpokenLine, trailingQuestion } from "../../../common/rules/chats/answer-lines.ts";
-import { CUT_OFF, isCutOff } from "../../../common/rules/chats/going-on.ts";
+import { CUT_OFF, cutOffPart } from "../../../common/rules/chats/going-on.ts";
 import { turnInOrder } from "../../../common/rules/chats/turn-order.ts";
 import { isReport, opensTurn, turnsOf } from "../../../common/rules/chats/turns.ts";
 import { numberOf, textOf } from "../../../common/rules/loose-json.ts";
@@ -88,7 +88,7 @@ function lastTurnFacts({ messages }: ChatRecord): LastTurnFacts {
 function unfinishedAt({ messages }: ChatRecord): number {
   const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row));
   const newest = turnsOf(messages.slice(Math.max(0, asked))).at(-1);
-  return newest && isCutOff(newest) ? numberOf(messages.at(-1)?.at) : 0;
+  return newest && cutOffPart(newest) ? numberOf(messages.at(-1)?.at) : 0;
 }
 
 function changedLines({ messages }: ChatRecord): ChatIndexRow["changes"] {

@@ -129,6 +129,23 @@ test("what a quit cut off stays told, with its way on, when a job's report follo
   assert.deepEqual(outline(), ["> Go", "Half a", `${CUT_OFF}Go on`, "Job finished", "It passed.", "footer"]);
 });
 
+test("what a second quit cut off is told once, where the work stands", async () => {
+  const cut = [said("Half a"), closing({ stopped: true, byQuit: true })];
+  const report = user("Job failed", { origin: "job" });
+  await openWith([user("Go"), ...cut, report, ...cut, report, said("It failed."), closing()]);
+  const drawn = [
+    "> Go",
+    "Half a",
+    "Job failed",
+    "Half a",
+    `${CUT_OFF}Go on`,
+    "Job failed",
+    "It failed.",
+    "footer",
+  ];
+  assert.deepEqual(outline(), drawn);
+});
+
 test("a quit that cut off a turn with its subagent is told once", async () => {
   const told = "The subagent “Scout” was stopped when Tamsel closed.";
   const rows = [said("I go on."), other("error", told, { agentsCut: true })];

@@ -3,7 +3,7 @@
 import type { OpenedChat } from "../../../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
-import { isCutOff } from "../../../../common/rules/chats/going-on.ts";
+import { cutOffPart } from "../../../../common/rules/chats/going-on.ts";
 import { firstOpenTurn, type Turn } from "../../../../common/rules/chats/turns.ts";
 import { h } from "../../../design/elements.ts";
 import { relayedIn } from "../model/chats/helper-notes.ts";
@@ -58,7 +58,7 @@ export function drawTurns(
     const failed =
       turn.items.some((item) => offersWayOn(chat, item)) ||
       (last?.kind === "review" && canRunAgain(last, chat)) ||
-      (newest && idle && isCutOff(turn));
+      (newest && idle && cutOffPart(turn) !== undefined);
     const relayed = JSON.stringify(relayedIn(turn, chat.id));
     const kept = earlier.get(keyOf(turn));
     earlier.delete(keyOf(turn));

@@ -2,7 +2,7 @@
 
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import { hasChoices } from "../../../../common/rules/answers/agent-choices.ts";
-import { CUT_OFF, isCutOff, UNFINISHED } from "../../../../common/rules/chats/going-on.ts";
+import { CUT_OFF, cutOffPart, UNFINISHED } from "../../../../common/rules/chats/going-on.ts";
 import { isLeakedBlock } from "../../../../common/rules/chats/response-parts.ts";
 import {
   isAgentText,
@@ -35,14 +35,21 @@ export const unfolded = ownState(() => ({
 export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
   const segments = turn.segments ?? [turn];
   // The agent went on from every segment but the last, so none of those has stopped.
-  const continued = { chat: drawing.chat, rows: drawing.rows, waiting: true, newest: drawing.newest };
+  const continued = { chat: drawing.chat, rows: drawing.rows, waiting: true };
   const firstOpen = firstOpenTurn(segments);
-  const rows = segments.flatMap((segment, index) =>
-    segmentRows(segment, {
-      ...(segment === segments.at(-1) ? drawing : continued),
-      asks: drawing.asks && index >= firstOpen,
-    }),
-  );
+  const cutOff = cutOffPart(turn);
+  const rows = segments.flatMap((segment, index) => {
+    const given: TurnDrawing = segment === segments.at(-1) ? drawing : continued;
+    // Without a closing row it may go on, or have waited for its job when the app ended.
+    const isCutOff = segment === cutOff && (segment.meta !== null || !(given.running || given.waiting));
+    const asks = drawing.asks && index >= firstOpen;
+    const drawn = segmentRows(segment, { ...given, waiting: given.waiting || isCutOff, asks });
+    if (isCutOff)
+      drawn.push(
+        cutOffCard(drawing.chat.isForeign ? UNFINISHED : CUT_OFF, drawing.chat, drawing.newest === true),
+      );
+    return drawn;
+  });
   if (!turn.meta) return rows;
 
   const footer = rowOrNotice(() => {
@@ -85,15 +92,12 @@ function stretchRows(
   // A crash leaves no closing row. What begins without the user's message is no turn, or the end of one.
   const unanswered = (turn.meta !== null || turn.user !== null) && !answer.length;
   const lastNote = unanswered ? notes.findLast((note) => !isLeakedBlock(note)) : undefined;
-  // With a closing row it was a quit, and a report that follows goes on with the job alone.
-  const isBroken = isLast && (!drawing.waiting || turn.meta !== null) && isCutOff(turn);
   const isOffer = (note: ChatMessage) => drawing.asks && !isLeakedBlock(note) && hasChoices(note.text);
   const standing = notes.filter((note) => note === lastNote || isOffer(note));
   const card = work.find((item) => item === drawing.plan?.message);
   const folded = work.filter((item) => item !== card && !standing.some((note) => note === item));
   const hasActivity = folded.some((item) => !drawing.plan?.tools.has(item));
-  const notice = (words: string) =>
-    drawing.waiting || isBroken ? [] : [h("p", { class: "agent-turn-notice" }, words)];
+  const notice = (words: string) => (drawing.waiting ? [] : [h("p", { class: "agent-turn-notice" }, words)]);
   const shownRow = (message: ChatMessage) => {
     const row = messageRow(message, drawing);
     row.classList.remove("agent-note", "is-newest");
@@ -110,9 +114,6 @@ function stretchRows(
     ...standing.flatMap((note) => [shownRow(note), ...(note === lastNote ? notice(LAST_NOTE_NOTICE) : [])]),
     ...shown.map(shownRow),
     ...(unanswered && notes.length && !lastNote ? notice(NO_ANSWER_NOTICE) : []),
-    ...(isBroken
-      ? [cutOffCard(drawing.chat.isForeign ? UNFINISHED : CUT_OFF, drawing.chat, drawing.newest === true)]
-      : []),
   ];
 }
 
