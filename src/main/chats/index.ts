@@ -63,6 +63,8 @@ export interface Chats extends Domain, ChatStore {
   patchRow(address: ChatAddress, id: string, patch: Partial<ChatMessage>): void;
   /** The listener hears all chat events, also while no window is open. Returns the function that unsubscribes it. */
   onChatEvent(listener: (event: ChatEvent) => void): () => void;
+  /** What was last told of it, while it holds. */
+  readonly stateOf: ReturnType<typeof createChatStates>["of"];
   readonly readPaste: ReadPaste;
   /** Waits until nothing is left to write. Rejects with a sentence for the user; a later call tries again. */
   saveAll(): Promise<void>;
@@ -151,6 +153,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
+    stateOf: states.of,
     readPaste: pasteReader(join(dataDir, PASTES_FOLDER)),
     saveAll,
 

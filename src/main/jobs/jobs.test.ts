@@ -254,6 +254,20 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.deepEqual(await pc.app().zp.chatRelease(pc.chat), { ok: false, released: false });
   });
 
+  test("the report on a background agent doesn't wait for a job, which is reported later", async (t) => {
+    const pc = await openChat(t);
+    pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]));
+    const turn = pc.send();
+    await pc.waits();
+    const items = [{ name: "Scout", shell: false, startedAt: 1, report: true as const }];
+    pc.app().chats.sendChatEvent(pc.chat.chatId, { kind: "background-wait", items });
+    given(await turn);
+    assert.equal(pc.prompts.length, 1);
+    pc.letJobEnd();
+    await until(() => pc.prompts.length === 2);
+    await pc.atRest();
+  });
+
   test("a job ends with the exchange that started it, and goes on for a message that is sent again", async (t) => {
     for (const isDeleted of [true, false]) {
       const pc = await openChat(t);

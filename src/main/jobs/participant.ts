@@ -42,13 +42,8 @@ export function createJobParticipant(
   const jobTurns = new Map<string, AgentJobTurn>();
   const poll = sharedTimer(clock, POLL_MS);
   const progress = createJobProgress(host);
-  /** Chats in which a background agent has ended, and the user hasn't been told. */
-  const untold = new Set<string>();
-  chats.onChatEvent((event) => {
-    if (event.kind !== "background-wait") return;
-    if (event.items.some(({ report }) => report)) untold.add(event.chatId);
-    else untold.delete(event.chatId);
-  });
+  const hasReport = (chatId: string) =>
+    chats.stateOf(chatId, "background-wait")?.items.some(({ report }) => report);
 
   function begin(turn: Turn): TurnHooks {
     const { address, chat, cli, knows } = turn;
@@ -67,8 +62,8 @@ export function createJobParticipant(
         const jobTurn = new AgentJobTurn({
           agent,
           jobs,
-          // Like the user's message, a report waits for no job.
-          poll: (look) => poll(() => (untold.has(chatId) && jobTurn.release()) || look()),
+          // Like the user's message, the report on a background agent waits for no job.
+          poll: (look) => poll(() => (hasReport(chatId) && jobTurn.release()) || look()),
           instructions,
           notes: new InterimNotes(turn, chats),
           sessionId: chat.sessionId,
