@@ -82,6 +82,14 @@ test("a message that a full disk refused leaves an unfinished plan to the next o
   assert.match(await turn(types()), /next is step 1 "Read it"\./);
 });
 
+test("a message that never reached the agent leaves an unfinished plan to the next one", async (t) => {
+  const { turn } = await openChat(t);
+  await turn(types(SET, "tamsel-plan done 2"));
+  await turn(() => ({ ok: false, error: "429 Too Many Requests" }));
+  assert.match(await turn(types()), /next is step 1 "Read it"\./);
+  assert.doesNotMatch(await turn(types()), /Your plan/);
+});
+
 test("Stop ends the card as stopped, and the plan goes when its card is cut out", async (t) => {
   const { app, chat, turn, cards, hasPlan } = await openChat(t);
   const running = turn((agent) => new Promise(() => types(SET, "tamsel-plan start 2")(agent)));

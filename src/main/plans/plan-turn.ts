@@ -17,7 +17,7 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
   /** Undefined until the turn has begun to follow the file. */
   let stamp: string | undefined;
   let cardId: string | undefined;
-  /** Not before the message goes out: one that could not be saved is written again. */
+  /** It goes only when the message does: one that could not be saved is written again. */
   let isAbandoned = false;
   const isReportTurn = turn.trigger === "background_continuation";
 
@@ -64,8 +64,9 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
       if (isAbandoned) clearPlan(file);
       return undefined;
     },
+    /** The agent has read what `carry` says, and the next message doesn't say it again. */
     told() {
-      if (!isReportTurn && !plan && turn.chat.planCarry) setCarry("");
+      if (!isReportTurn && turn.chat.planCarry) setCarry("");
       return undefined;
     },
     onEvent(event) {
