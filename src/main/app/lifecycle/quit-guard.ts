@@ -61,7 +61,7 @@ function quitPrompt(counts: RunningCounts): MessageOptions | null {
       "Quitting now stops everything that is running:",
       "",
       ...bullets,
-      ...(counts.jobs ? ["", "Long jobs go on."] : []),
+      ...(counts.jobs ? ["", "Only long jobs go on."] : []),
     ].join("\n"),
     buttons: ["Cancel", "Quit anyway"],
     defaultId: CANCEL,

@@ -102,7 +102,7 @@ test("running work is named in one question, and only its answer stops anything"
     [
       "Quitting now stops everything that is running:\n\n" +
         "• 1 agent is working on a reply.\n• 2 dev servers are running.\n• A dictation is in progress.\n\n" +
-        "Long jobs go on.",
+        "Only long jobs go on.",
     ],
   );
   assert.ok(boxes[0]!.isInFront, "another window of the app would hide it");
