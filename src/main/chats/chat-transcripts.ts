@@ -8,6 +8,7 @@ import type {
 } from "../../common/contract/records/chat-message.ts";
 import { rewriteChoices } from "../../common/rules/answers/agent-choices.ts";
 import { sanitizeMessage } from "../../common/rules/answers/agent-output.ts";
+import { isAgentText } from "../../common/rules/chats/turn-answer.ts";
 import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import { paragraphs } from "../../common/rules/paragraphs.ts";
@@ -124,7 +125,7 @@ export function briefChat(chat: ChatRecord): string {
       endTurn();
       const words = wordsWithPaths(message);
       if (words) blocks.push(heading(chat, message), words);
-    } else if (message.text.trim() && !(isNote(message) && answer && !isNote(answer))) answer = message;
+    } else if (message.text.trim() && (!answer || isNote(answer) || !isNote(message))) answer = message;
   }
   // A turn that still runs has no closing row, nor has one that a crash cut off.
   const closing = chat.messages.findLast((row) => row.kind === "meta" || opensTurn(row));
@@ -197,8 +198,7 @@ function toolLine(message: ToolMessage, detail: string): string {
   return `- [tool] ${toolName(message)}${ending}: ${detail}`;
 }
 
-const isNote = (message: ChatMessage) =>
-  message.kind === "text" && message.role !== "user" && message.phase === "commentary";
+const isNote = (message: ChatMessage) => isAgentText(message) && message.phase === "commentary";
 
 function toolName({ name }: ToolMessage): string {
   return shownName(name) || "tool";

@@ -56,13 +56,13 @@ export class CodexServer extends KeptProcess {
     const { method } = record;
     const { threadId, tokenUsage, item } = fieldsOf(record.params);
     const { total } = fieldsOf(tokenUsage);
-    const { kind, agentThreadId } = fieldsOf(item);
+    const { type, kind, agentThreadId } = fieldsOf(item);
     const isOwn = threadId === this.sessionId;
-    // The turn of a new one begins a moment later, when this thread's may be over.
-    const isNew = method === "item/started" && kind === "started";
-    if (isNew || (!isOwn && method === "turn/started")) {
+    // A new subagent is named before its turn begins, and by then this thread's may be over.
+    const isNamed = method === "item/started" && type === "subAgentActivity" && kind === "started";
+    if (isNamed || (!isOwn && method === "turn/started")) {
       this.hadHelpers = true;
-      this.helpersAtWork.add(textOf(isNew ? agentThreadId : threadId));
+      this.helpersAtWork.add(textOf(isNamed ? agentThreadId : threadId));
     } else if (method === "turn/completed") this.helpersAtWork.delete(textOf(threadId));
     super.deliver(record);
     if (isOwn && method === TOKEN_USAGE && total) this.threadUsage = codexTokens(total);
