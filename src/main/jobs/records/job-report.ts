@@ -42,7 +42,7 @@ export function settledReport(root: string, jobs: readonly Job[], options: Repor
     offered.length > 0 && `Failed: ${keysOf(offered)}. ${RETRY_ADVICE}`,
     spent.length > 0 &&
       `Do not rerun ${keysOf(spent)}: ${spent.length > 1 ? "they were" : "it was"} already a retry, or this request has used its reruns. Report what failed and why.`,
-    "Do not start the other jobs above again, and take up nothing that the user has stopped.",
+    "Take up nothing that the user has stopped. Do not start the other jobs above again.",
   ];
   const summary = jobs.map((job) => ({
     ...jobSummary(job),
