@@ -82,8 +82,15 @@ before(async () => {
         .setHeader("content-type", "text/html")
         .end(`<link rel="icon" href="data:,"><body style="background: ${method === "POST" ? "#0f0" : "#f00"}">
           <form method="post"><button style="width: 300px; height: 40px"></form>`),
-    "/opens": `<body style="background: #f00"><button class="row" onclick="open('/field', '', 'width=300,height=200')">
-      <script>say("a window over all others: " + ("documentPictureInPicture" in window))</script>`,
+    "/opens": `<body style="background: #0f0"><button class="row" onclick="press()"></button><script>
+      say("a window over all others: " + ("documentPictureInPicture" in window));
+      let presses = 0;
+      function press() {
+        ++presses < 3 ? open("about:blank") : open("/field", "", "width=300,height=200");
+        // A press that came before would be lost, since the browser holds this page while it opens another.
+        say("press " + presses);
+      }
+    </script>`,
   });
 });
 after(async () => {
@@ -459,7 +466,9 @@ test("a page that is seen as pictures has the size of its view, though it has a 
   view.close();
 });
 
-test("a window that a page opens is a page too", { skip }, async () => {
+test("a window that a page opens is a page too, also while others that it has opened stay empty", {
+  skip,
+}, async () => {
   const { page, window, click, shows } = await openWindow();
   const views = await desktop.webViews();
   const opened: WebView[] = [];
@@ -468,10 +477,12 @@ test("a window that a page opens is a page too", { skip }, async () => {
   viewerIn(page, view);
   await view.load(site.url("/opens"));
   await hears("a window over all others: false");
-  await until(async () => {
+  await shows(GREEN, 350, 300);
+  for (const press of [1, 2, 3]) {
     await click(350, 120);
-    return opened.length > 0;
-  });
+    await hears(`press ${press}`);
+  }
+  await until(() => opened.length > 0);
   view.watch(null);
   viewerIn(page, opened[0]!);
   await shows(RED, 350, 300);

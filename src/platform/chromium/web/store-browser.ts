@@ -19,7 +19,7 @@ import { CLIPBOARD_ORIGIN, openInnerClipboard } from "./clipboard.ts";
 export interface Target {
   readonly id: string;
   readonly session: Session;
-  /** Null where the browser has no display. */
+  /** Null where the browser has no display, and for a page that came as a tab of a window that is there already. */
   readonly window: PageWindow | null;
 }
 
@@ -142,6 +142,8 @@ export async function startStoreBrowser(
   /** The page in the first window, which opens all others: so none of them has the browser's own bars. */
   const opener = Promise.withResolvers<Target>();
   let lastPage = 0;
+  /** The browser's numbers for the windows that pages have opened. */
+  const openedWindows = new Set<number>();
 
   function closePage({ id, window }: Target): void {
     holders.delete(id);
@@ -168,6 +170,17 @@ export async function startStoreBrowser(
     return first;
   }
 
+  /**
+   * Pages that are opened without a size are tabs of one window. Only the first of them may ask for it: the others would
+   * be given the window of whichever page is opened next.
+   */
+  async function isInNewWindow(targetId: string): Promise<boolean> {
+    const { windowId } = await control.send("Browser.getWindowForTarget", { targetId });
+    const isNew = !openedWindows.has(windowId);
+    openedWindows.add(windowId);
+    return isNew;
+  }
+
   /** Each new page waits here before it has run or fetched anything. */
   control.on("Target.attachedToTarget", async ({ sessionId, targetInfo, waitingForDebugger }) => {
     const page = { id: targetInfo.targetId, session: tools.session(sessionId) };
@@ -184,7 +197,8 @@ export async function startStoreBrowser(
     const isAwaited = asked && (!own || targetInfo.openerId === (await opener.promise).id);
     if (isAwaited) return asked.take({ ...page, window: windowFor(asked.size, url) });
     if (!waitingForDebugger) return;
-    const target = { ...page, window: windowFor(FIRST_SIZE) };
+    const hasWindow = own && (await isInNewWindow(page.id).catch(() => false));
+    const target = { ...page, window: hasWindow ? windowFor(FIRST_SIZE) : null };
     const refused = await holders.get(targetInfo.openerId)?.opened(target);
     if (holders.has(target.id)) return;
     const first = await refuse(target);
