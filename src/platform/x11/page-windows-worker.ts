@@ -13,11 +13,9 @@ import { findWindow } from "./window-hints.ts";
 
 /** The windows of one browser. All that it makes are kept off the screen, until one is asked for. */
 interface Browser {
-  /** It stands in the title of its first window, and in that of each page's until the page has its own. */
-  name: string;
   /** Any window of its own, by which the server tells whose another one is. */
   first: number;
-  /** Each with what ends the look-out for its title. */
+  /** From the oldest to the newest, each with what ends the look-out for its title. */
   free: Map<number, () => void>;
   asked: Set<{ title: string; take(window: number | null): void }>;
 }
@@ -99,13 +97,13 @@ function keep(around: Surroundings, browser: Browser, window: number): void {
   void match(x, browser);
 }
 
-async function match(x: XConnection, { name, free, asked }: Browser): Promise<void> {
+async function match(x: XConnection, { free, asked }: Browser): Promise<void> {
   for (const [window, stop] of free) {
     const title = String(await x.readProperty(window, "WM_NAME"));
-    if (title === "" || title.includes(name)) continue;
-    // One that a page has opened has any title, so it is known only once all others are.
+    // One that a page has opened has any title, and may get it late. Once all others are known, it is the oldest.
     const hasNamed = [...asked].some((one) => one.title);
-    const one = [...asked].find((ask) => !hasNamed || ask.title === title);
+    const [oldest] = free.keys();
+    const one = [...asked].find((ask) => (hasNamed ? ask.title === title : window === oldest));
     if (!one || !free.delete(window)) continue;
     stop();
     asked.delete(one);
@@ -117,7 +115,7 @@ async function findBrowser(around: Surroundings, id: number, name: string): Prom
   const { x } = around;
   const first = await findWindow(x, async (one) => (await x.readProperty(one, "WM_CLASS")).includes(name));
   if (first === null) return false;
-  const browser: Browser = { name, first, free: new Map(), asked: new Set() };
+  const browser: Browser = { first, free: new Map(), asked: new Set() };
   browsers.set(id, browser);
   // It only opens the others.
   putOnShelf(around, first);

@@ -84,13 +84,15 @@ before(async () => {
           <form method="post"><button style="width: 300px; height: 40px"></form>`),
     "/opens": `<body style="background: #0f0"><button class="row" onclick="press()"></button><script>
       say("a window over all others: " + ("documentPictureInPicture" in window));
-      let presses = 0;
+      const sized = "width=300,height=200";
+      const steps = [["about:blank"], ["about:blank"], ["/silent", "", sized], ["/field", "", sized]];
       function press() {
-        ++presses < 3 ? open("about:blank") : open("/field", "", "width=300,height=200");
+        open(...steps.shift());
         // A press that came before would be lost, since the browser holds this page while it opens another.
-        say("press " + presses);
+        say("left: " + steps.length);
       }
     </script>`,
+    "/silent": () => {},
   });
 });
 after(async () => {
@@ -478,13 +480,13 @@ test("a window that a page opens is a page too, also while others that it has op
   await view.load(site.url("/opens"));
   await hears("a window over all others: false");
   await shows(GREEN, 350, 300);
-  for (const press of [1, 2, 3]) {
+  for (const left of [3, 2, 1, 0]) {
     await click(350, 120);
-    await hears(`press ${press}`);
+    await hears(`left: ${left}`);
   }
-  await until(() => opened.length > 0);
+  await until(() => opened.length === 2);
   view.watch(null);
-  viewerIn(page, opened[0]!);
+  viewerIn(page, opened[1]!);
   await shows(RED, 350, 300);
   view.close();
   for (const one of opened) one.close();
