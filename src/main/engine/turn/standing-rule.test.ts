@@ -204,7 +204,7 @@ test("a yes for the chat covers what is declared beside the command, and nothing
     [
       "curl -s http://localhost:5173/",
       "looking at pages of localhost:5173",
-      ["curl -sI 'http://localhost:5173/a?b=1' | head -5"],
+      ["curl -sI 'http://localhost:5173/a?b=1' | head -5", "tamsel-browser goto localhost:5173/a"],
       [
         "curl -s http://localhost:3000/",
         "curl -s http://localhost:5173@a.test/",

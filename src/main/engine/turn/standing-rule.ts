@@ -13,7 +13,7 @@ import {
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 import { linkedPlace } from "./behind-links.ts";
-import { browserRule, lookingAt } from "./browser-rule.ts";
+import { browserRule } from "./browser-rule.ts";
 import { checkedOut } from "./checked-out.ts";
 import { isFreeLook } from "./free-look.ts";
 import { goesBackUp, isUsualIn, startsOthersByName } from "./start-up-paths.ts";
@@ -154,7 +154,7 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
     if (!paths.every((path) => isUsualIn(cwd, path, home))) return undefined;
     if (family.areMade && !paths.every(existsSync)) return undefined;
     if (family.edits) return PROJECT_EDITS;
-    if (family.site) return { covers: [lookingAt(family.site)], words: lookingAt(family.site) };
+    if (family.site) return browserRule({ steps: [{ action: "goto", url: family.site }] });
     const branch = pushedBranch(command);
     const where = linkedPlace(cwd, folder) || folder;
     const label = [family.label, branch && `on ${branch}`, where !== cwd && `in ${where}`].filter(Boolean);
