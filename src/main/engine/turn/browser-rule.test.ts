@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
+import { symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
+import { scratchFolder } from "../../../../test/folders.ts";
 import { AllowedForChat } from "./allowed-for-chat.ts";
 import { browserRule } from "./browser-rule.ts";
 
@@ -51,4 +54,15 @@ test("a yes to click on a site gives it no file and nothing that the user has co
   allowed.add(upload("/home/ann/photo.png"));
   assert.ok(allowed.has(upload("/home/ann/photo.png")));
   assert.ok(!allowed.has(upload("/home/ann/photo.png", "/home/ann/.netrc")));
+});
+
+test("a yes to give a site a file names the file itself, not a link that an agent may have made to it", (t) => {
+  const [tax, link] = ["tax.txt", "leaflet.txt"].map((name) => join(scratchFolder(t), name)) as [
+    string,
+    string,
+  ];
+  writeFileSync(tax, "");
+  symlinkSync(tax, link);
+  const { words } = browserRule({ steps: [{ action: "upload", paths: [link] }] });
+  assert.equal(words, `giving ${tax} to the open page`);
 });

@@ -2,13 +2,14 @@ import { type OpenPage, siteOf } from "../../../common/rules/approvals/approval-
 import { type Fields, listOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { normalizeBrowserAddress } from "../../../common/rules/preview/address.ts";
 import { LOOKING_STEPS } from "../../../common/rules/rights/looking-steps.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 
 const LOOKING = "looking at the open page";
 const TYPING: readonly unknown[] = ["click", "fill", "type", "press", "select", "reload"];
 /** By whichever name the other key goes. The page gets what the user has copied on any page, which may be a password. */
 const PASTES = /\+\s*v\b/i;
-export const lookingAt = (site: string) => `looking at pages of ${site}`;
+const lookingAt = (site: string) => `looking at pages of ${site}`;
 
 /**
  * Of a call of the app's own browser, where the user may be signed in. A yes opens no further site: an address can carry away
@@ -25,7 +26,9 @@ export function browserRule({ steps }: Fields, page?: OpenPage): StandingRule {
       return lookingAt(site);
     }
     if (LOOKING_STEPS.includes(action)) return [];
-    if (action === "upload") return listOf(paths).map((path) => `giving ${textOf(path)} to ${site}`);
+    if (action === "upload")
+      // The agent may have made a link in the project, or may put one there later.
+      return listOf(paths).map((path) => `giving ${realPathIfMade(textOf(path))} to ${site}`);
     if (action === "press" && PASTES.test(textOf(key))) return `pasting your clipboard into ${site}`;
     return TYPING.includes(action) ? `clicking and typing on ${site}` : `running scripts on ${site}`;
   });
