@@ -11,6 +11,7 @@ import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
 import type { DevServer, DevServerState } from "../../../common/contract/records/preview.ts";
 import { neighboursServer, skip } from "../../../platform/neighbour.fixture.ts";
+import { processStart } from "../../base/programs/process-start.ts";
 import { createAgentShell } from "../../clis/index.ts";
 import { createDevServers } from "./dev-servers.ts";
 import { createGroups } from "./groups.ts";
@@ -314,7 +315,9 @@ test("the next start stops what was left, but no process that has only the same 
   t.after(() => other!.kill());
   createGroups({ stateFile, clock }).add(left!, { folder: "", name: "" });
   const [recorded] = JSON.parse(readFileSync(stateFile, "utf8")).groups;
-  const groups = [recorded, { ...recorded, pgid: other!.pid }, { pgid: 1, startedAt: "x" }];
+  // Both may have begun within one tick of the system's clock, and this process began before.
+  const reused = { ...recorded, pgid: other!.pid, startedAt: processStart(process.pid) };
+  const groups = [recorded, reused, { pgid: 1, startedAt: "x" }];
   writeFileSync(stateFile, JSON.stringify({ groups }));
 
   assert.equal(createGroups({ stateFile, clock }).cleanupLeftovers(), 1);
