@@ -55,8 +55,12 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await visitor.reads(TAB, "Shop");
 
   // A selection is copied by itself, and pasted from the system's clipboard.
-  await page.click({ x: 10, y: 8 }, { count: 2 });
-  await until(async () => (await visitor.page.run("navigator.clipboard.readText()")) === "cart");
+  await until(async () => {
+    // On a busy computer the second press may come too late for a double click.
+    await page.click({ x: 10, y: 8 }, { count: 2 });
+    await sleep(600);
+    return (await visitor.page.run("navigator.clipboard.readText()")) === "cart";
+  }, "the selected word to be copied");
   await page.click(row(1));
   await hands.press("Control+v");
   await hears("cart");
