@@ -303,6 +303,8 @@ test("a yes to a line for the browser covers what one to the browser's tool does
     "tamsel-browser screenshot a.jpg",
     "tamsel-browser goto bank.test && tamsel-browser click e5",
     "tamsel-browser click e5; tamsel-browser click e6",
+    "tamsel-browser click e5 && sleep 1; tamsel-browser click e6",
+    "tamsel-browser click e5 && cd .; tamsel-browser click e6",
     "tamsel-browser read && git status",
     "tamsel-browser click e5 && node a.mjs",
     "tamsel-browser run",

@@ -97,7 +97,9 @@ function browserLineRule(placed: readonly Placed[], place: WorkPlace): StandingR
     return program === "git" || (program !== "sleep" && !looks(command, place));
   });
   const requests = acting.map(browserRequest).filter((request) => request !== undefined);
-  const endsOnRefusal = acting.slice(0, -1).every(({ sign }) => sign === "&&");
+  // Also behind a look, such as in `click e5 && sleep 1; click e6`.
+  const upToLast = placed.slice(placed.indexOf(acting[0]!), placed.indexOf(acting.at(-1)!));
+  const endsOnRefusal = upToLast.every(({ sign }) => sign === "&&");
   if (requests.length === 0 || requests.length < acting.length || !endsOnRefusal) return undefined;
   return browserRule({ steps: requests.flatMap(({ steps }) => steps) }, place.page);
 }
@@ -139,6 +141,8 @@ function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed
     if (to.startsWith("-") || goesBackUp(to) || more.length > 0 || expands || isPiped) return undefined;
     if (!isChain && resolve(folder, to) !== folder) return undefined;
     folder = resolve(folder, to);
+    // What follows the `cd` may run whatever became of the command before it.
+    if (placed.length > 0 && sign !== "&&") placed.at(-1)!.sign = sign;
   }
   return placed;
 }
