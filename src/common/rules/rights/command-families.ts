@@ -155,6 +155,8 @@ const NAMES_TESTS = /^-[kt]$/;
 const FILTER = /^[\p{L}\p{M}\p{N}_-]+$/u;
 
 interface FamilyMember extends Pick<CommandFamily, "isFree"> {
+  /** The words under which it is declared. */
+  name: readonly string[];
   /** Alike for all that one yes covers. */
   covers: readonly string[];
   label: string;
@@ -185,7 +187,8 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
   if (!rest.every((word) => !word.startsWith("-") || allowed.test(word))) return undefined;
   const same = takes === "same" ? free : takes === "script" ? free.slice(0, 1) : [];
   const covers = [label, ...same];
-  const member = { covers, label: covers.join(" "), files: [], areMade: false, filters: [], edits, isFree };
+  const none = { files: [], areMade: false, filters: [] };
+  const member = { name, covers, label: covers.join(" "), ...none, edits, isFree };
   if (takes === "same" || takes === "any") return member;
   if (takes === "local page") {
     const site = free.length === 1 ? LOCAL_PAGE.exec(free[0]!)?.[1] : undefined;

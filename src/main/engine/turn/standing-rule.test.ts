@@ -66,6 +66,9 @@ test("a yes for the chat covers what is declared beside the command, and nothing
   mkdirSync(join(cwd, "test"));
   execFileSync("mkfifo", [join(cwd, "pipe")]);
   for (const name of ["a.js", "{a,b}.js"]) writeFileSync(join(cwd, "test", name), "");
+  const installed = join(cwd, "node_modules", ".bin");
+  mkdirSync(installed, { recursive: true });
+  for (const name of ["eslint", "jest", "tsc", "vitest"]) writeFileSync(join(installed, name), "");
   const ruleFor = ruleIn(cwd);
   const cases: [yes: string, button: string, covered: string[], not: string[]][] = [
     [
@@ -161,6 +164,8 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         "npm test 'test/{a,b}.js'",
         "npm run b",
         "npx b",
+        // It would be fetched.
+        "npx prettier --check test/a.js",
         "source .venv/bin/activate && git add a",
       ],
     ],

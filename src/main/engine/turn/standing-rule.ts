@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { resolve } from "node:path";
+import { join, resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { browserNote, siteForLine } from "../../../common/rules/approvals/approval-browser.ts";
 import { requestFor } from "../../../common/rules/rights/browser-commands.ts";
@@ -10,6 +10,7 @@ import {
   type ShellCommand,
   shellCommands,
 } from "../../../common/rules/rights/shell-commands.ts";
+import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { StandingRule } from "./allowed-for-chat.ts";
 import { linkedPlace } from "./behind-links.ts";
@@ -153,6 +154,8 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
     const { words, expands, folder } = command;
     const family = expands ? undefined : familyOf(words);
     if (!family || family.files.some(goesBackUp)) return undefined;
+    const [runner, tool = ""] = family.name;
+    if (runner === "npx" && !isInstalled(tool, folder)) return undefined;
     if (family.filters.some((word) => existsSync(resolve(folder, word)))) return undefined;
     const paths = family.files.map((path) => resolve(realPathIfMade(folder), path));
     if (!paths.every((path) => isUsualIn(cwd, path, home))) return undefined;
@@ -172,6 +175,13 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
   if (known.length === 0 || known.length < rules.length) return undefined;
   const labels = new Set(known.map(({ words }) => words));
   return { covers: known.flatMap(({ covers }) => covers), words: [...labels].join(", ") };
+}
+
+/** Where the project doesn't have it, npx fetches whichever package has that name, and runs it. */
+function isInstalled(tool: string, folder: string): boolean {
+  return upwardsFrom(realPathIfMade(folder)).some((each) =>
+    existsSync(join(each, "node_modules/.bin", tool)),
+  );
 }
 
 /** `npm --prefix api test` does what `npm test` does in that folder. */
