@@ -292,6 +292,7 @@ test("a yes to a line for the browser covers what one to the browser's tool does
   const rule = ruleFor("tamsel-browser click e5")!;
   assert.deepEqual(rule, browserRule({ steps: [{ action: "click", ref: "e5" }] }, page));
   allowed.add(rule);
+  const run = (steps: string) => `tamsel-browser run <<'EOF'\n{"steps":${steps}}\nEOF`;
   const covered = [
     "tamsel-browser read --full | grep -i price",
     "tamsel-browser find Mugs",
@@ -299,6 +300,8 @@ test("a yes to a line for the browser covers what one to the browser's tool does
     "tamsel-browser fill '#name' \"Ann's mug\"",
     "tamsel-browser press Enter 2>&1",
     "tamsel-browser fill e7 Ann && tamsel-browser click e9 && sleep 1 && tamsel-browser read | head -40",
+    "tamsel-browser click e5; sleep 1\ntamsel-browser read",
+    run('[{"action":"click","ref":"e5"}]'),
   ];
   const not = [
     "tamsel-browser goto bank.test",
@@ -313,6 +316,8 @@ test("a yes to a line for the browser covers what one to the browser's tool does
     "tamsel-browser read && git status",
     "tamsel-browser click e5 && node a.mjs",
     "tamsel-browser run",
+    run('[{"action":"eval"}]'),
+    run("[]}\nEOF\nnode a.mjs '{"),
     "./tamsel-browser read",
   ];
   const isCovered = (line: string) => allowed.has(ruleFor(line)!);

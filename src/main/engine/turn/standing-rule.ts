@@ -2,9 +2,11 @@ import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { browserNote, siteForLine } from "../../../common/rules/approvals/approval-browser.ts";
+import { isFields, parseJson } from "../../../common/rules/loose-json.ts";
 import { requestFor } from "../../../common/rules/rights/browser-commands.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
+import { stepsOnlyLook } from "../../../common/rules/rights/looking-steps.ts";
 import {
   lineForShell,
   type ShellCommand,
@@ -30,6 +32,8 @@ const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this pr
 const BETWEEN_NAMES = /[\s"'`;|&<>()=:,@{}$\\+]+/;
 /** What the screen shows, or a program in Codex's terminal asks, may be something else by then. */
 const ANSWERS = /^write_stdin |\btamsel-mac\s+(press|menu|drag|click|type|key)\b/;
+/** JSON has no word in capitals, so the shell takes no line before the last for the end. */
+const BROWSER_RUN = /^tamsel-browser run <<'([A-Z]+)'\n(.+)\n\1\s*$/s;
 
 /**
  * What a yes for the whole chat covers: the same line in the same folder, but for what only looks behind it, or what
@@ -60,6 +64,8 @@ export function editRule(
 }
 
 function commandRule(line: string, from: string, place: WorkPlace): StandingRule | null {
+  const request = place.hasPosixShell && parseJson(BROWSER_RUN.exec(line)?.[2] ?? "");
+  if (isFields(request)) return browserRule(request, place.page);
   const placed = (place.hasPosixShell && inTheirFolders(shellCommands(line) ?? [], from)) || [];
   const inBrowser = browserLineRule(placed, place);
   if (inBrowser) return inBrowser;
@@ -88,8 +94,8 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
 }
 
 /**
- * The same as for one call of the browser's tool that takes all these steps. Undefined where anything else acts, and where the
- * line would go on behind a press that the browser has refused, because the one before it had led to another site.
+ * The same as for one call of the browser's tool that takes all these steps. Undefined where anything else acts, and where a
+ * press could follow one that the browser has refused, because the one before it had led to another site.
  */
 function browserLineRule(placed: readonly Placed[], place: WorkPlace): StandingRule | undefined {
   const acting = placed.filter((command) => {
@@ -98,10 +104,11 @@ function browserLineRule(placed: readonly Placed[], place: WorkPlace): StandingR
     return program === "git" || (program !== "sleep" && !looks(command, place));
   });
   const requests = acting.map(browserRequest).filter((request) => request !== undefined);
+  if (requests.length === 0 || requests.length < acting.length) return undefined;
+  const lastPress = acting[requests.findLastIndex((request) => !stepsOnlyLook(request))] ?? acting[0]!;
   // Also behind a look, such as in `click e5 && sleep 1; click e6`.
-  const upToLast = placed.slice(placed.indexOf(acting[0]!), placed.indexOf(acting.at(-1)!));
-  const endsOnRefusal = upToLast.every(({ sign }) => sign === "&&");
-  if (requests.length === 0 || requests.length < acting.length || !endsOnRefusal) return undefined;
+  const upToLast = placed.slice(placed.indexOf(acting[0]!), placed.indexOf(lastPress));
+  if (!upToLast.every(({ sign }) => sign === "&&")) return undefined;
   return browserRule({ steps: requests.flatMap(({ steps }) => steps) }, place.page);
 }
 

@@ -49,7 +49,7 @@ test("a line for the browser says what it presses, and where it would go on behi
   };
   const { cli, all, asks, answer } = await chatIn(scratchFolder(t), "linux", { openPage });
   const click = async (id: string) => {
-    await asks(id, { rawInput: { command: "tamsel-browser click e5; tamsel-browser read" } });
+    await asks(id, { rawInput: { command: "tamsel-browser click e5; tamsel-browser press Enter" } });
     if (id === "first") answer("session");
     cli.print(acp.update({ sessionUpdate: "tool_call_update", toolCallId: "c1", status: "completed" }));
   };
@@ -59,13 +59,20 @@ test("a line for the browser says what it presses, and where it would go on behi
   await click("elsewhere");
   button = "Pay";
   await click("another button");
+  const steps = '[{"action":"goto","url":"news.test"},{"action":"click","ref":"e5"}]';
+  await asks("run", { rawInput: { command: `tamsel-browser run <<'EOF'\n{"steps":${steps}}\nEOF` } });
+  const onPage = (site: string, name: string) => [
+    `The browser shows ${site}, e5 is button "${name}"`,
+    `this command on ${site}`,
+  ];
   assert.deepEqual(
     all("approval").map(({ approval }) => [approval.note, approval.sessionRule]),
     [
-      ["shop.test", "Send"],
-      ["bank.test", "Send"],
-      ["bank.test", "Pay"],
-    ].map(([site, name]) => [`The browser shows ${site}, e5 is button "${name}"`, `this command on ${site}`]),
+      onPage("shop.test", "Send"),
+      onPage("bank.test", "Send"),
+      onPage("bank.test", "Pay"),
+      [undefined, "looking at pages of news.test, clicking and typing on news.test"],
+    ],
   );
   assert.deepEqual(
     yeses,
