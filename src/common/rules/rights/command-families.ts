@@ -94,6 +94,7 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   "turbo run": { takes: "same" },
   "npx turbo run": { takes: "same" },
   "node --test": { options: "--test-(only|reporter=(spec|dot|tap))", takes: "tests" },
+  "node --check": { takes: "files" },
   "npx vitest": VITEST,
   "npx vitest run": VITEST,
   "npx jest": { options: "--(ci|bail|coverage|verbose|silent|runInBand|no-cache)|-[it]", takes: "tests" },

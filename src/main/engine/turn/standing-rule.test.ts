@@ -134,6 +134,7 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         'npm test # It\'s slow; wait\necho "ended with $?"',
         "npm run test | sed -n '1,5p'",
         "npm --prefix . test",
+        "node --check test/a.js",
         "pnpm exec tsc --noEmit && cargo build --release",
         "source .venv/bin/activate && pytest -q",
         "npm test -- price",
