@@ -185,6 +185,22 @@ test("ACP requests as cards", () => {
       { kind: "other", title: "Use disk_wipe", detail: '{\n  "path": "/a"\n}' },
     ],
     [patch({ type: "update", filePath: "/a" }), { title: "Edit a file" }],
+    [
+      ask({ kind: "edit", rawInput: { filepath: "/a", diff: "--- /a\n+++ /a\n@@ -1,1 +1,1 @@\n-x\n+y" } }),
+      { title: "Edit a file", diffs: [{ path: "/a", text: "@@ -1,1 +1,1 @@\n-x\n+y" }] },
+    ],
+    [
+      ask({
+        kind: "edit",
+        content: [{ type: "diff", path: "/a", oldText: "x", newText: "y" }],
+        rawInput: {
+          filepath: "a, b",
+          diff: "...",
+          files: ["/a", "/b"].map((filePath) => ({ type: "update", filePath, patch: "@@\n+y" })),
+        },
+      }),
+      { title: "Edit files", diffs: ["/a", "/b"].map((path) => ({ path, text: "@@\n+y" })) },
+    ],
     [patch({ type: "delete", filePath: "/a" }), { title: "Delete a file", detail: "Delete /a" }],
     [
       patch({ type: "add", filePath: "/a" }, { type: "move", filePath: "/b", movePath: "/c" }),
