@@ -122,6 +122,10 @@ test("Codex's requests as cards, and its replies", () => {
       fromCodex("item/commandExecution/requestApproval", { command: ["ls", "-l"], cwd: "/a" }),
       { detail: "ls -l", cwd: "/a" },
     ],
+    [
+      fromCodex("item/commandExecution/requestApproval", { command: `/bin/bash -c "echo \\"it's\\""` }),
+      { detail: `echo "it's"` },
+    ],
     [fromCodex("item/commandExecution/requestApproval", { reason: "Safe" }), { said: "Safe" }],
     [
       change({ grantRoot: "/b" }),

@@ -1,6 +1,7 @@
 /** The `requestApproval` requests of Codex's app-server. */
 import type { ApprovalCard } from "../../contract/records/chat-message.ts";
 import { type Fields, fieldsOf, jsonOf, recordsOf, textOf } from "../loose-json.ts";
+import { lineForShell } from "../rights/shell-commands.ts";
 import { drasticPatch } from "./approval-acp.ts";
 import { browserCard, type OpenPage } from "./approval-browser.ts";
 import { card, type Decision } from "./approval-card.ts";
@@ -69,7 +70,7 @@ function toolCard({ _meta, serverName, message }: Fields, page?: OpenPage): Appr
 function commandCard({ command, cwd, reason }: Fields): ApprovalCard {
   return card({
     kind: "command",
-    detail: Array.isArray(command) ? command.map(textOf).join(" ") : command,
+    detail: lineForShell(Array.isArray(command) ? command.map(textOf).join(" ") : textOf(command)),
     cwd,
     said: reason,
     canSession: true,
