@@ -360,3 +360,15 @@ test("when the reason doesn't reach the agent, the words follow as a message", a
   await becomes(queue, ["keep it: Waits until the agent finishes"]);
   assert.equal(bridge.calls("chatApproval").length, 1);
 });
+
+test("where a no ends the turn, the words go next, and then what has waited", async () => {
+  await openComposer();
+  const turn = await startTurn();
+  await send("then run the tests");
+  turn.save(request({ reasonReaches: false, denyEnds: true }));
+  await send("keep it");
+  await until(() => queue().length === 2);
+  turn.end("", { ok: false, stopped: true });
+  (await runningTurn("keep it")).end("Kept.");
+  await runningTurn("then run the tests");
+});

@@ -209,6 +209,13 @@ export function stopAsked(chatId: string, { forMessage }: { forMessage: boolean 
   return work.phase;
 }
 
+/** The user has denied what the agent asked, and it ends its turn for that. What they write now goes before what has waited. */
+export function turnGivenUp(chatId: string): void {
+  parkQueue(chatId, "paused");
+  const stop = stopAsked(chatId, { forMessage: true });
+  if (stop) stopTaken(chatId, stop, { endsJobs: false });
+}
+
 export function stopTaken(chatId: string, stop: Stopping, { endsJobs }: { endsJobs: boolean }): void {
   const work = change(chatId);
   if (work.phase !== stop) return;
