@@ -5,7 +5,7 @@ import { cliOf } from "../../../../common/rules/clis/agent-clis.ts";
 import { isSecondClick } from "../../../design/double-click.ts";
 import { describe, h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
-import { changedLate } from "../../../design/late-change.ts";
+import { changedJustBefore, changedLate } from "../../../design/late-change.ts";
 import { spinnerElement } from "../../../design/markup.ts";
 import { messageBox, readComposer } from "../model/chats/message-box.ts";
 import { chatRecordOf } from "../model/chats/selection.ts";
@@ -45,6 +45,11 @@ export const sendButton: PanePart = {
       // The first has sent the message, and put the square where the arrow was.
       if (!isSecondClick(event)) void stopAnswering(pane.chatId ?? "", square.dataset.ends as StopScope);
     });
+    // Whoever presses on and on still means the Stop that they began with.
+    for (const button of [pane.part("agentSendBtn"), square])
+      button.addEventListener("pointerdown", ({ timeStamp }) => {
+        if (changedJustBefore(timeStamp, button)) changedLate(button, STOP_AGAIN_MS);
+      });
   },
   follows: ["composer", "whole", "changed"],
   draw: syncSendButton,

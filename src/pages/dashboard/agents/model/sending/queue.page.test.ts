@@ -3,7 +3,7 @@ import { bridge, reloadAgentsView, toastText } from "../../../../../../test/page
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import type { RunningJob } from "../../../../../common/contract/records/chat-work.ts";
 import { changedJustBefore } from "../../../../design/late-change.ts";
-import { restingBox, timedTest } from "../../../../design/page.fixture.ts";
+import { justBeforePress, restingBox, timedTest } from "../../../../design/page.fixture.ts";
 import {
   becomes,
   box,
@@ -531,10 +531,12 @@ test("the square ends the answer that is being written, and only then the job th
   const release = bridge.hold("chatStop");
   await person.click(drawn("#agentStopBtn"));
   turn.end("", STOPPED);
-  const pressedAgainAt = performance.now();
   release();
-  await until(() => drawn("#agentStopBtn").ariaLabel === "Stop process");
-  assert.ok(changedJustBefore(pressedAgainAt, drawn("#agentStopBtn")), "an impatient press is dropped");
+  await justBeforePress(() => until(() => drawn("#agentStopBtn").ariaLabel === "Stop process"));
+  const { x, y, width, height } = drawn("#agentStopBtn").getBoundingClientRect();
+  const nextPressAt = performance.now() + 3000;
+  await justBeforePress(() => person.click({ x: x + width / 2, y: y + height / 2 }));
+  assert.ok(changedJustBefore(nextPressAt, drawn("#agentStopBtn")), "impatient presses are dropped");
   stopSlowly();
   await until(() => !changedJustBefore(performance.now(), drawn("#agentStopBtn")));
   await person.click(drawn("#agentStopBtn"));
