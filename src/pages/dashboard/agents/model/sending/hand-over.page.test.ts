@@ -267,8 +267,19 @@ test("after the window was closed the queue goes on too, past a job that the age
     return { ok: true, released: true };
   });
   await reloadAgentsView();
-  await runningTurn("one");
-  assert.deepEqual(sent(), ["one"]);
+  (await runningTurn("one")).end("Done.");
+  await until(() => workOf("a").senders === 0);
+
+  const last = bridge.begin("a");
+  await send("two");
+  sessionStorage.clear();
+  bridge.answer("chatCatchUp", () => {
+    last.end("Done while the window opened.");
+    return { ok: true };
+  });
+  await reloadAgentsView();
+  await runningTurn("two");
+  assert.deepEqual(sent(), ["one", "two"]);
 });
 
 test("a message on its way when the app dies is in the queue or in the chat, by what the disk says", async () => {

@@ -17,7 +17,7 @@ import {
   stopAsking,
   stopFailed,
   stopTaken,
-  unpark,
+  takeUpQueue,
   unparkFrom,
 } from "../work/chat-work.ts";
 import {
@@ -60,9 +60,8 @@ export function sendNextPastJob(chatId: string): void {
 
 /** For a page that was just loaded. What waits behind a turn that still runs goes on as if it had been there all along. */
 export function takeUpQueues(): void {
-  for (const [chatId, { queue }] of chatsAtWork()) {
-    if (queue.length === 0 || !isAnswering(chatId)) continue;
-    unpark(queue.filter(({ waited }) => waited));
+  for (const chatId of chatsAtWork().keys()) {
+    takeUpQueue(chatId, { goesOn: isAnswering(chatId) });
     sendNextPastJob(chatId);
   }
 }

@@ -140,7 +140,8 @@ export function letJobGo(chatId: string, isLetGo: boolean): void {
  */
 export function turnEnded(chatId: string, queueGoesOn: boolean): void {
   const work = change(chatId);
-  if (!queueGoesOn && !work.next) parkQueue(chatId, "paused");
+  if (queueGoesOn) takeUpQueue(chatId, { goesOn: true });
+  else if (!work.next) parkQueue(chatId, "paused");
   setSending(work, RESTING);
 }
 
@@ -322,6 +323,13 @@ export function unparkFrom(chatId: string, message: ComposerMessage): void {
 /** From now on they go by themselves. */
 export function unpark(messages: readonly ComposerMessage[]): void {
   for (const message of messages) message.parked = undefined;
+  saveUnsent();
+}
+
+/** This window knows by now what became of the turn before the messages that were left. */
+export function takeUpQueue(chatId: string, { goesOn }: { goesOn: boolean }): void {
+  for (const message of workOf(chatId).queue)
+    if (message.parked === "left") message.parked = goesOn ? undefined : "held";
   saveUnsent();
 }
 

@@ -32,9 +32,7 @@ export function readUnsent(): AllUnsent {
           ...message,
           takingBack: false,
           asking: false,
-          // While there was no window, nobody saw how the turn before it ended.
-          parked: isNewRun || (isNewWindow && !message.parked) ? "held" : message.parked,
-          waited: !isNewRun && !message.parked,
+          parked: isNewRun ? "held" : (message.parked ?? (isNewWindow ? "left" : undefined)),
         },
       }));
   return { queued: restore(queued), handedOver: restore(handedOver) };
