@@ -200,8 +200,8 @@ export function createTurns(host: Host, { clis, chats, engine, projects }: Turns
     }
   }
 
-  function report(request: ChatSendRequest, errands: readonly Errand[]): Promise<TurnOutcome> {
-    const messages = chats.readChat(addressOf(request))?.messages ?? [];
+  async function report(request: ChatSendRequest, errands: readonly Errand[]): Promise<TurnOutcome> {
+    const { messages = [] } = (await chats.loadChat(addressOf(request))) ?? {};
     const text = paragraphs(request.text, isStopped(messages) && ONLY_TELL);
     const concerned = errands.length > 0 ? errands : [newErrand()];
     return sendMessage(services, { ...request, text }, "background_continuation", concerned);
