@@ -83,6 +83,11 @@ for (const [name, items, drawn] of [
     ["Activity · 1 tool", "I wait for the job.", "It ended.", "Passed."],
   ],
   [
+    "a job's report after Stop",
+    [said("Half a"), closing({ stopped: true, durationMs: 5000 }), user("It ended.", { origin: "job" })],
+    ["Half a", "Stopped after 5s", "It ended."],
+  ],
+  [
     "a failure said twice",
     [said("No luck"), other("error", "No luck"), other("error", "No  luck ")],
     ["No luckTry again"],

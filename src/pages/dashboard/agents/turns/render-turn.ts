@@ -18,6 +18,7 @@ import { changesCard } from "./changes/changes-card.ts";
 import { rowOrNotice } from "./damaged-row.ts";
 import { messageRow, sourceOf, type TurnDrawing } from "./message-row.ts";
 import { planOfTurn } from "./plans/plan-split.ts";
+import { closingLine } from "./rows/closing-line.ts";
 import { cutOffCard } from "./rows/holdup-rows.ts";
 import { relayLine } from "./rows/relay-line.ts";
 import { timelineRows } from "./timeline.ts";
@@ -48,6 +49,9 @@ export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
       drawn.push(
         cutOffCard(drawing.chat.isForeign ? UNFINISHED : CUT_OFF, drawing.chat, drawing.newest === true),
       );
+    // The footer only tells of the report that came since.
+    else if (segment !== segments.at(-1) && segment.meta?.stopped && !segment.meta.byQuit)
+      drawn.push(closingLine(segment.meta));
     return drawn;
   });
   if (!turn.meta) return rows;
