@@ -95,8 +95,15 @@ test("a message whose turn failed can be sent again as it stands, from the error
   await person.click(buttons()[0]!);
   await until(() => sent().join() === "Go");
 
-  await openWith([user("Go"), error({}), user("And this", { joined: true }), closing()]);
-  assert.deepEqual(ways(), ["Try again"]);
+  const jobRunsOn = { ...said("The agent stopped before the job finished."), phase: "commentary" } as const;
+  const report = [user("The job ended", { origin: "job" }), said("It passed."), closing()];
+  for (const since of [
+    [user("And this", { joined: true }), closing()],
+    [jobRunsOn, closing(), ...report],
+  ]) {
+    await openWith([user("Go"), error({}), ...since]);
+    assert.deepEqual(ways(), ["Try again"]);
+  }
 
   await failed();
   await person.click(all('[aria-label="Edit and send again"]')[1]!);
