@@ -69,6 +69,7 @@ tooltipTest("what slides under a resting pointer waits until somebody points at 
   const second = buttonAt(100, 100, { "data-tip": "Two" });
   await new Promise((arrived) => second.addEventListener("pointerover", arrived));
   assert.equal(await hover(null, 400), undefined);
+  assert.equal(await hover(NOWHERE, 400), undefined);
   assert.equal(await hover({ x: 110, y: 110 }, 400), "Two");
 });
 

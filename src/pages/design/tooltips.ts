@@ -66,7 +66,7 @@ function createTooltips() {
       title = titled ? borrowTitle(titled) : undefined;
     }
     const control = nearest("[data-tip], [title]");
-    if (control === target) return;
+    if (control === (arrived ?? target)) return;
     if (tip?.classList.contains("is-on")) {
       cool();
       warmth = window.setTimeout(cool, WARM_MS);
