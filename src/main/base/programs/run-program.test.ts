@@ -1,5 +1,9 @@
 import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import test from "node:test";
+import { scratchFolder } from "../../../../test/folders.ts";
+import { until } from "../../../../test/until.ts";
 import { type RunLimits, runProgram } from "./run-program.ts";
 
 const sh = (line: string, limits: Partial<RunLimits> = {}) =>
@@ -33,4 +37,14 @@ test("a program that can't be started is a failed run", async () => {
     const { ok, code, stderr } = await runProgram(program, { timeoutMs: 0 });
     assert.deepEqual([ok, code, stderr === ""], [false, 1, false]);
   }
+});
+
+test("a program that is stopped takes its lock file away", async (t) => {
+  const lock = join(scratchFolder(t), "lock");
+  const stop = new AbortController();
+  const run = sh(`trap 'rm "${lock}"; exit' HUP; touch "${lock}"; sleep 60 & wait`, { signal: stop.signal });
+  await until(() => existsSync(lock));
+  stop.abort();
+  assert.equal((await run).ok, false);
+  await until(() => !existsSync(lock));
 });

@@ -4,7 +4,7 @@ import { win32 } from "node:path";
 import { type Clock, systemClock } from "../clock.ts";
 import { type Environment, envIn, hostOs } from "../system.ts";
 import { messageOf } from "../thrown.ts";
-import { stopChild } from "./process-group.ts";
+import { KILL_GRACE_MS, stopChild } from "./process-group.ts";
 
 export interface Program {
   command: string;
@@ -96,9 +96,11 @@ function outcomeOf(
     resolve({ ok: code === 0, code: code ?? 1, stdout: stdout(), stderr: stderr() });
   }
 
+  /** At first as when a terminal is closed, so that it takes its lock files away: the user's own shells may wait for them. */
   function stop(): void {
     if (finished) return;
-    stopChild(child, "SIGKILL");
+    stopChild(child, "SIGHUP");
+    setTimeout(stopChild, KILL_GRACE_MS, child, "SIGKILL").unref();
     finish(null);
   }
 
