@@ -25,7 +25,9 @@ test("any text comes back from a real shell as the word it was", async () => {
   const words = randomTexts(1, 1500);
   for (const command of ["/bin/sh", "/bin/bash", "/bin/zsh"].filter((shell) => existsSync(shell))) {
     const line = quoteLine(["/usr/bin/printf", "%s\\0", ...words]);
-    const { stdout } = await runProgram({ command, args: ["-c", line] }, { timeoutMs: 60_000 });
+    // Bash takes Node's pipes for a remote shell's, and would read the user's own start-up file.
+    const program = { command, args: ["-c", line], env: { HOME: "/" } };
+    const { stdout } = await runProgram(program, { timeoutMs: 60_000 });
     assert.deepEqual(stdout.split("\0"), [...words, ""], command);
   }
 });
