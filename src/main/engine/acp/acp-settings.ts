@@ -49,7 +49,12 @@ export async function configureOpencode(
   server: AcpServer,
   { model, modeId }: SessionSettings,
 ): Promise<void> {
-  if (model !== server.model) await server.setOption(modelPicker(server).id, model);
+  if (model !== server.model) {
+    await server.setOption(modelPicker(server).id, model);
+    // With the model it chooses the lowest effort. By default it is what the user's own settings say.
+    const effort = server.configOptions.find(({ id }) => id === "effort");
+    if (valuesOf(effort).includes("default")) await server.setOption(effort!.id, "default");
+  }
   server.model = model;
   const modes = server.picker("mode");
   if (modeId === server.mode || !valuesOf(modes).includes(modeId)) return;
