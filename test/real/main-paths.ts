@@ -216,6 +216,34 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     await goesOnFromHalf(pc);
   },
 
+  async "a message that failed at once is sent again to the session that has read the project"(open) {
+    let refusal: Refusal | undefined;
+    const pc = await open({
+      files: { "cart.js": "const quince = 7;" },
+      script: {
+        "Read the cart": [[{ run: "cat cart.js" }], [{ say: "Read." }]],
+        "Add the tax": Array(20).fill(() => refusal ?? [{ say: "Added." }]),
+      },
+    });
+    given(await pc.send("Read the cart"));
+    for (const why of ["overloaded", "bad-key"] as const) {
+      const { sessionId, messages } = pc.saved();
+      refusal = why;
+      assert.equal((await pc.send("Add the tax")).ok, false);
+      refusal = undefined;
+      const messageId = pc.saved().messages[messages.length]!.id;
+      given(await pc.app().zp.chatRewind({ ...pc.chat, messageId, isSentAgain: true }));
+      given(await pc.send("Add the tax"));
+      assert.equal(pc.saved().sessionId, sessionId, why);
+      const told = conversationOf(pc.model.received("Add the tax").at(-1));
+      assert.equal(told.split("const quince = 7;").length, 2, why);
+    }
+    assert.deepEqual(
+      pc.rows().slice(-6),
+      [...Array(2)].flatMap(() => ["user: Add the tax", "text: Added.", "meta"]),
+    );
+  },
+
   async "tools run, write and edit at full access"(open) {
     const pc = await open({
       script: {

@@ -38,7 +38,8 @@ export const turnOperations = {
   >(),
   chatApproval: request<[payload: ApprovalAnswer], Done>(),
   chatProcesses: request<[payload: ChatAddress], Answer<ChatProcesses>>(),
-  chatRewind: request<[payload: MessageAddress], Answer<Shortened>>(),
+  /** `isSentAgain` when the message that goes comes back at once, in the same words. */
+  chatRewind: request<[payload: MessageAddress & { isSentAgain?: boolean }], Answer<Shortened>>(),
   chatDeleteExchange: request<[payload: MessageAddress], Answer<Shortened>>(),
   chatSideAsk: request<[payload: ChatAddress & { askId: string; text: string }], SideReply>(),
   chatSideCancel: request<[payload: { askId: string }], Done>(),

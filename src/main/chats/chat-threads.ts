@@ -10,6 +10,7 @@ import type {
   ComposerSettings,
   ThreadKnowledge,
 } from "../../common/contract/records/chat.ts";
+import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { settingsWith } from "./chat-settings.ts";
 import type { ChatFiles, ChatStoreOptions } from "./disk/chat-files.ts";
@@ -110,6 +111,20 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     return files.updateChat(address, { ...updates, ...NO_THREADS });
   }
 
+  /**
+   * What changes when the newest message, about which no agent did anything, was taken out to be sent again. Null when the
+   * chat's thread has read nothing else: it would only hear that message twice.
+   */
+  function knowledgeWithout(chat: ChatRecord, dropped: readonly ChatMessage[]): Partial<ChatRecord> | null {
+    const knowledge = { ...chat.knowledge };
+    // Its agent had begun to think about that message, and so knew all that came before.
+    for (const [key, known] of Object.entries(knowledge))
+      if (dropped.some(({ id }) => id === known.heardThrough))
+        knowledge[key] = { ...known, heardThrough: chat.messages.at(-1)?.id ?? "" };
+    const knows = threadKnowledge({ ...chat, knowledge });
+    return chat.sessionId && !knows.heardThrough ? null : { knowledge };
+  }
+
   /** What the thread that the chat is on knows by now. */
   function threadKnowledge(chat: ChatRecord): ThreadKnowledge {
     return (threadToCopy(chat) && firstKnowledge(chat)) || knowledgeOf(chat, currentKey(chat));
@@ -135,6 +150,7 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     setModels,
     setSession,
     forgetThreads,
+    knowledgeWithout,
     threadKnowledge,
     noteKnowledge,
   };

@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { appendFileSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
-import { agentsFor, CODEX, given, OPUS, onDisk } from "./agents.fixture.ts";
+import { agentsFor, CODEX, given, OPUS, onDisk, type Script } from "./agents.fixture.ts";
 
 test("a thread that the chat comes back to hears what it missed, until it has answered", async (t) => {
   const { engine, zp, newChat } = agentsFor(t);
@@ -19,6 +19,60 @@ test("a thread that the chat comes back to hears what it missed, until it has an
   const again = await promptFor("Again", OPUS);
   assert.deepEqual([/Meanwhile/.test(again), /First/.test(again)], [true, false]);
   assert.equal(await promptFor("Next", OPUS), "Next");
+});
+
+test("a message that is sent again after a mere failure goes on in the thread, which hears nothing else twice", async (t) => {
+  const { engine, zp, newChat } = agentsFor(t);
+  const fails = { ok: false, error: "It broke." };
+  const thinks: Script = (agent) => agent.tell({ kind: "thinking", text: "Hm." }) ?? fails;
+  const answers: Script = (agent) => agent.tell({ kind: "text", text: "First, the" }) ?? fails;
+  for (const [name, failures, isSentAgain, goesOn] of [
+    ["at once", [() => fails], true, true],
+    ["after a thought", [thinks], true, true],
+    ["after the first words", [answers], true, false],
+    ["with other words", [() => fails], false, false],
+    ["with a later message gone too", [() => fails, () => fails], true, false],
+  ] as const) {
+    const chat = await newChat();
+    const rewind = async (at: number) =>
+      given(await zp.chatRewind({ ...chat, messageId: onDisk(chat).messages[at]!.id, isSentAgain }));
+    engine.next.push((agent) => agent.tell({ kind: "session", sessionId: "failed" }) ?? fails);
+    await zp.chatSend({ ...chat, text: "Read the cart" });
+    await rewind(0);
+    given(await zp.chatSend({ ...chat, text: "Read the cart" }));
+    assert.equal(engine.last.options.sessionId, "", "a thread that has read nothing else");
+
+    const { sessionId, messages } = onDisk(chat);
+    engine.next.push(...failures);
+    for (const _ of failures) await zp.chatSend({ ...chat, text: "Add the tax" });
+    await rewind(messages.length);
+    given(await zp.chatSend({ ...chat, text: "Add the tax" }));
+    const { options, prompt } = engine.last;
+    assert.deepEqual(
+      [options.sessionId, prompt === "Add the tax", engine.released.includes(sessionId)],
+      [goesOn ? sessionId : "", goesOn, !goesOn],
+      name,
+    );
+  }
+});
+
+test("a message that another agent answers after a failure costs the first one nothing that it has read", async (t) => {
+  const { engine, zp, newChat } = agentsFor(t);
+  const chat = await newChat();
+  given(await zp.chatSend({ ...chat, text: "Read the cart" }));
+  const { sessionId, messages } = onDisk(chat);
+  engine.next.push(
+    (agent) => agent.tell({ kind: "thinking", text: "Hm." }) ?? { ok: false, error: "Limit." },
+  );
+  await zp.chatSend({ ...chat, text: "Add the tax" });
+  given(await zp.chatSetModels({ ...chat, coderChoiceId: CODEX }));
+  const messageId = onDisk(chat).messages[messages.length]!.id;
+  given(await zp.chatRewind({ ...chat, messageId, isSentAgain: true }));
+  given(await zp.chatSend({ ...chat, text: "Add the tax" }));
+  given(await zp.chatSend({ ...chat, text: "And now?", settings: { coderChoiceId: OPUS } }));
+  assert.equal(engine.last.options.sessionId, sessionId);
+  assert.match(engine.last.prompt, /Add the tax.*Done\..*And now\?$/s);
+  assert.doesNotMatch(engine.last.prompt, /Read the cart/);
 });
 
 test("three agents that answer in turn have each read every message once, and every answer but their own", async (t) => {

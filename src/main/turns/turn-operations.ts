@@ -4,6 +4,7 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import type { Answer } from "../../common/contract/answers.ts";
 import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
 import type { Shortened } from "../../common/contract/turns.ts";
+import { isWorkBegun } from "../../common/rules/chats/going-on.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Sender } from "../../platform/desktop.ts";
 import type { PageRegistry } from "../base/page-registry.ts";
@@ -105,7 +106,12 @@ export function registerTurnOperations(
   });
 
   registry.handle(members.chatRewind, (_, payload) =>
-    shorten(services, addressOf(payload), (address) => chats.rewindTo(address, payload.messageId)),
+    shorten(
+      services,
+      addressOf(payload),
+      (address) => chats.rewindTo(address, payload.messageId),
+      payload.isSentAgain,
+    ),
   );
   registry.handle(members.chatDeleteExchange, (_, payload) =>
     shorten(services, addressOf(payload), (address) => chats.deleteExchange(address, payload.messageId)),
@@ -125,6 +131,7 @@ async function shorten(
   services: TurnServices,
   address: ChatAddress,
   cutOut: (address: ChatAddress) => Cut | null,
+  isSentAgain = false,
 ): Promise<Answer<Shortened>> {
   const { chats, runtimes } = services;
   if (runtimes.isAnswering(address.chatId))
@@ -132,7 +139,7 @@ async function shorten(
   const unlock = await chats.lockChat(address);
   if (!unlock) return CHAT_LOCKED;
   try {
-    const answer = afterCut(services, address, cutOut(address));
+    const answer = afterCut(services, address, cutOut(address), isSentAgain);
     await chats.flushWords(address);
     return answer;
   } finally {
@@ -140,24 +147,41 @@ async function shorten(
   }
 }
 
-/** The agent must not remember what the chat no longer holds, so its next turn opens a thread from what is left. */
-function afterCut(services: TurnServices, address: ChatAddress, cut: Cut | null): Answer<Shortened> {
+/**
+ * The agent must not remember what the chat no longer holds, so its next turn opens a thread from what is left. But when
+ * only a failure goes, and the same words come again, it goes on with all that it has read.
+ */
+function afterCut(
+  services: TurnServices,
+  address: ChatAddress,
+  cut: Cut | null,
+  isSentAgain: boolean,
+): Answer<Shortened> {
   if (!cut) return { ok: false, error: "That message is gone." };
 
-  endChatProcesses(services, address);
-  services.participants.call("chatCut", address, cut);
-  const chat = services.chats.forgetThreads(address, {
-    handoverPending: true,
-    contextSeedPending: false,
-    contextSwapReady: false,
-    compactSummary: "",
-    ...(cut.chat.contextNoteThrough > cut.from && NO_NOTE),
-  });
+  const { chats, participants } = services;
+  const known = isSentAgain && isOnlyFailure(cut) ? chats.knowledgeWithout(cut.chat, cut.dropped) : null;
+  const note = cut.chat.contextNoteThrough > cut.from ? NO_NOTE : {};
+  if (!known) endChatProcesses(services, address);
+  participants.call("chatCut", address, cut);
+  const chat = known
+    ? chats.updateChat(address, { ...known, ...note })
+    : chats.forgetThreads(address, {
+        handoverPending: true,
+        contextSeedPending: false,
+        contextSwapReady: false,
+        compactSummary: "",
+        ...note,
+      });
   return {
     ok: true,
     chat: renderedChat(chat ?? cut.chat),
     dropped: cut.dropped.length,
   };
+}
+
+function isOnlyFailure({ dropped }: Cut): boolean {
+  return dropped.filter(({ role }) => role === "user").length === 1 && !isWorkBegun(dropped);
 }
 
 const NO_NOTE: Partial<ChatRecord> = {

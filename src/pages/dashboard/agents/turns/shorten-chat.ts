@@ -38,7 +38,9 @@ export async function shortenChat(
   const address = addressOf(chatId);
   if (!address) return null;
   const { operation, failure } = ACTIONS[action];
-  const answer = await answerOf(window.zpAgent[operation]({ ...address, messageId }));
+  const answer = await answerOf(
+    window.zpAgent[operation]({ ...address, messageId, isSentAgain: action === "retry" }),
+  );
   if (!answer.ok) {
     flashNote(answer.error || failure, "error");
     return null;

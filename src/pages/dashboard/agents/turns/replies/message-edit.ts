@@ -123,7 +123,8 @@ async function submitMessageEdit(): Promise<void> {
   const attachments = filesAfterEdit(message.attachments ?? [], message.text, text);
   const correction = askAgain([{ ...message, text, attachments }], chatBodyOf(chatId)?.messages ?? []);
   edit.isSending = true;
-  const rewound = await makeRoomFor(correction, "edit", chatId, message.id);
+  const action = text === message.text.trim() ? "retry" : "edit";
+  const rewound = await makeRoomFor(correction, action, chatId, message.id);
   edit.isSending = false;
   if (!rewound) return;
 

@@ -84,6 +84,7 @@ test("an agent that can't go on says why, and what the user can do", async () =>
 
 test("a message whose turn failed can be sent again as it stands, from the error and from Edit", async () => {
   const sent = () => bridge.calls("chatSend").map(([{ text }]) => text);
+  const rewinds = () => bridge.calls("chatRewind").map(([{ isSentAgain }]) => isSentAgain);
   const failed = async () => {
     await openWith([...exchange("Hello", "Hi."), user("Go"), error({}), closing()]);
     allowRewind();
@@ -94,6 +95,7 @@ test("a message whose turn failed can be sent again as it stands, from the error
   await picture("failed-turn");
   await person.click(buttons()[0]!);
   await until(() => sent().join() === "Go");
+  assert.deepEqual(rewinds(), [true]);
 
   const jobRunsOn = { ...said("The agent stopped before the job finished."), phase: "commentary" } as const;
   const report = [user("The job ended", { origin: "job" }), said("It passed."), closing()];
@@ -110,6 +112,14 @@ test("a message whose turn failed can be sent again as it stands, from the error
   await person.press("Enter");
   await until(() => sent().length > 0);
   assert.deepEqual(sent(), ["Go"]);
+  assert.deepEqual(rewinds(), [true]);
+
+  await failed();
+  await person.click(all('[aria-label="Edit and send again"]')[1]!);
+  await person.type(" on");
+  await person.press("Enter");
+  await until(() => sent().length > 0);
+  assert.deepEqual([sent(), rewinds()], [["Go on"], [false]]);
 });
 
 test("the buttons go once anything follows, and the app's own report is never sent as the user's words", async () => {
