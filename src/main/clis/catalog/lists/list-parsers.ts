@@ -64,10 +64,13 @@ export function parseOpencodeCatalog(text: string): ModelRow[] {
 /** Also for the saved list. */
 export function opencodeRows(entries: unknown): ModelRow[] {
   const ids = new Set(recordsOf(entries).map(({ model }) => trimmed(model)));
-  return [...ids]
-    .filter((id) => isModelId(id) && id.includes("/"))
-    .slice(0, MAX_OPENCODE_ROWS)
-    .map((model) => ({ model }));
+  const listed = [...ids].filter((id) => isModelId(id) && id.includes("/"));
+  // All makers get their rows in turn, so that one with hundreds of models hides no other.
+  const byMaker = Object.values(Object.groupBy(listed, (id) => id.split("/", 1)[0]!));
+  const places = new Map(byMaker.flatMap((own = []) => own.map((id, place) => [id, place] as const)));
+  const inTurn = listed.toSorted((one, other) => places.get(one)! - places.get(other)!);
+  const kept = new Set(inTurn.slice(0, MAX_OPENCODE_ROWS));
+  return listed.filter((id) => kept.has(id)).map((model) => ({ model }));
 }
 
 export function parseCursorCatalog(text: string): ModelRow[] {
