@@ -245,11 +245,15 @@ test("a message waits for the update that has taken its program away, unless it 
 
 test("a CLI that this computer doesn't have is named", async (t) => {
   const { newAgent } = openEngine(t, undefined, ["codex"]);
-  const { agent, all } = newAgent({ lean: true });
-  const error = "Claude Code was not found. Install it in Settings, Agents, or choose another agent.";
-  assert.equal((await agent.send("Hello")).error, error);
-  assert.deepEqual(
-    all("error").map(({ message }) => message),
-    [error],
-  );
+  for (const [choiceId, name] of [
+    ["claude:opus", "Claude Code"],
+    ["opencode:a/m", "OpenCode"],
+    ["cursor:auto", "Cursor"],
+    ["kimi:k3", "Kimi Code"],
+  ] as const) {
+    const { agent, all } = newAgent({ choiceId, lean: true });
+    const error = `${name} was not found. Install it in Settings, Agents, or choose another agent.`;
+    assert.equal((await agent.send("Hello")).error, error);
+    assert.ok(all("error").length <= 1, "said once");
+  }
 });

@@ -1,6 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import { existsSync } from "node:fs";
 import { stripVTControlCharacters } from "node:util";
+import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
 import { KILL_GRACE_MS } from "../../base/programs/process-group.ts";
 
@@ -151,6 +152,17 @@ export class CliProcess {
     this.#listener?.close();
     this.#closing.resolve();
   }
+}
+
+/**
+ * Empty unless the process never ran because this computer lacks the CLI. A program that was found is started by its path,
+ * so a plain name is one that no folder of the PATH has.
+ */
+export function notFoundWords(cli: AgentCli, lastWords: string): string {
+  const { command, label } = CLI_FACTS[cli];
+  return lastWords.includes(`spawn ${command} ENOENT`)
+    ? `${label} was not found. Install it in Settings, Agents, or choose another agent.`
+    : "";
 }
 
 /** A crash in Node ends with its stack and Node's version, and the reason stands above them. */

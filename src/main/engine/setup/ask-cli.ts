@@ -1,4 +1,5 @@
 import type { Environment } from "../../base/system.ts";
+import { notFoundWords } from "../processes/cli-process.ts";
 import type { TurnSetup } from "./turn-setup.ts";
 
 const LIMIT_MS = 15_000;
@@ -26,6 +27,6 @@ export async function askCli(
   });
   cli.endInput();
   await cli.closed;
-  if (cli.startFailure) throw new Error(cli.startFailure);
+  if (cli.startFailure) throw new Error(notFoundWords(choice.cli, cli.startFailure) || cli.startFailure);
   return { ok: cli.exitCode === 0, stdout };
 }

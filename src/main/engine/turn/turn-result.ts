@@ -2,6 +2,7 @@
 import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { textOf } from "../../../common/rules/loose-json.ts";
 import { type BackgroundEnds, type Resumable, type TurnResult, turnFailure } from "../agent-events.ts";
+import { notFoundWords } from "../processes/cli-process.ts";
 import type { Turn } from "./turn.ts";
 
 /** What a turn left undone. Without a `message` its answer stands. */
@@ -98,19 +99,10 @@ export function failedEnding(turn: Turn, lastWords: string): Ending {
 
 /** The ending of a turn whose process exited badly without having reported an error. */
 export function crashedEnding(turn: Turn, lastWords: string): Ending {
-  const { command, label } = CLI_FACTS[turn.setup.choice.cli];
-  if (isMissing(command, lastWords))
-    return failedEnding(
-      turn,
-      `${label} was not found. Install it in Settings, Agents, or choose another agent.`,
-    );
+  const notFound = notFoundWords(turn.setup.choice.cli, lastWords);
+  if (notFound) return failedEnding(turn, notFound);
   const { result, reports } = failedEnding(turn, lastWords);
   return { result: { ...result, outcome: "failed", failure: "crash" } as TurnResult, reports };
-}
-
-/** A program that was found is started by its path, so a plain name is one that no folder of the PATH has. */
-function isMissing(command: string, lastWords: string): boolean {
-  return lastWords.includes(`spawn ${command} ENOENT`);
 }
 
 /** It reports no error, because the caller can still have the message answered in a new session. */
