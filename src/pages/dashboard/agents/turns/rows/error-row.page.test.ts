@@ -58,6 +58,11 @@ test("an agent that can't go on says why, and what the user can do", async () =>
       /^Claude Code is out of usage.*sign in to Agy, or/,
       ["Open agent settings"],
     ],
+    [
+      limit({ cli: "opencode" }),
+      /^Keep going/,
+      ["Continue with Claude Code*", "Continue with Codex", "Try again"],
+    ],
     [error({ signedOut: "cursor" }), /^Cursor is signed out\./, ["Sign in*", "Try again"]],
     [
       error({ text: "Not logged in · Please run /login" }),

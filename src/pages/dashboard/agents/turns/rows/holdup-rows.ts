@@ -46,6 +46,8 @@ export function limitCard(limit: LimitFacts, chat: OpenedChat, isNewest: boolean
   }));
   if (limit.transient) ways.unshift(...tryAgain(chat, { filled: true }));
   else if (ways.length === 0) ways.push({ label: "Open agent settings", take: openAgentSettings });
+  // Only one maker's allowance is spent, and the user may have chosen another one's model.
+  if (limit.cli === "opencode" && !limit.transient) ways.push(...tryAgain(chat));
 
   const words = h("p", {}, h("strong", {}, title), body);
   return h(
