@@ -32,6 +32,21 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(await states(), ["API key", false]);
   },
 
+  async "logins: the keys of several makers are one login, which names them all and is signed out as a whole"(
+    open,
+  ) {
+    const pc = await open({ script: {} });
+    const keys = Object.fromEntries(
+      ["harbor", "deepseek"].map((id) => [id, { type: "api", key: "made-up" }]),
+    );
+    pc.write("../home/.local/share/opencode/auth.json", JSON.stringify(keys));
+    const { zp, states } = loginsOn(pc, "opencode");
+    const address = { cli: "opencode", profileId: "default" } as const;
+    assert.equal(given(await zp.loginStatus(address)).login.account, "harbor, DeepSeek");
+    assert.equal((await zp.authLogout(address)).ok, true);
+    assert.deepEqual(await states(), [false]);
+  },
+
   async "a newcomer's first message can wait: it is known as installed long before it has named its models"(
     open,
   ) {

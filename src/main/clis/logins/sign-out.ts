@@ -3,7 +3,7 @@ import type { zpAgent } from "../../../common/contract/agents.ts";
 import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { codeOf } from "../../base/files/whole-file.ts";
 import { messageOf, type ReplyOf } from "../../base/page-registry.ts";
-import { runProgram } from "../../base/programs/run-program.ts";
+import { type RunResult, runProgram } from "../../base/programs/run-program.ts";
 import type { AgentShell, Variables } from "../launch/index.ts";
 import { locate, statusFor } from "./agent-auth.ts";
 import { credentialFiles } from "./credential-files.ts";
@@ -31,13 +31,17 @@ export async function logout(shell: AgentShell, cli: AgentCli, login: Variables)
   if (cli === "cursor" && !(await locate(shell, cli)).installed)
     return { ok: false, output: "Install Cursor before signing out." };
 
-  // OpenCode has a sign-in for each provider. Unless told which, it asks, and takes no answer for a job well done.
-  const provider = cli === "opencode" && (await statusFor(shell, cli, login)).account;
-  const launch = shell.launchFor(CLI_FACTS[cli].command, provider ? [...args, provider] : args, login);
-  if (!launch.ok) return launch;
-  const { ok, stdout, stderr } = await runProgram(launch, LIMITS);
-  const stayed = provider && (await statusFor(shell, cli, login)).account === provider;
-  return { ok: ok && !stayed, output: stdout.trim() || stderr.trim() };
+  // OpenCode has a key for each maker of models. Unless told which, it asks, and takes no answer for a job well done.
+  const makers = cli === "opencode" ? (await statusFor(shell, cli, login)).account.split(", ") : [""];
+  const runs: RunResult[] = [];
+  for (const maker of makers) {
+    const launch = shell.launchFor(CLI_FACTS[cli].command, maker ? [...args, maker] : args, login);
+    if (!launch.ok) return launch;
+    runs.push(await runProgram(launch, LIMITS));
+  }
+  const hasStayed = cli === "opencode" && (await statusFor(shell, cli, login)).loggedIn === true;
+  const output = runs.map(({ stdout, stderr }) => stdout.trim() || stderr.trim()).join("\n");
+  return { ok: !hasStayed && runs.every(({ ok }) => ok), output };
 }
 
 function deleteAll(files: string[]): SignedOut {

@@ -34,6 +34,7 @@ test("each CLI's answer is read in its own terms, and one without a verdict is n
     ["grok", "You are not authenticated", 0, false],
     ["opencode", "\x1b[1mOpenCode Go\x1b[0m   jo   stored", 0, true, "jo", "OpenCode"],
     ["opencode", "│\n●  Some Maker \x1b[90moauth\n", 0, true, "Some Maker", "OAuth"],
+    ["opencode", "●  Some Maker api\n│\n●  zai \x1b[90mapi\n", 0, true, "Some Maker, zai", "API key"],
     ["opencode", "●  Some Maker oauth", 1, null],
     ["opencode", "Not logged in", 1, false],
     ["opencode", "0 credentials", 0, false],

@@ -61,14 +61,18 @@ function readGrok(run: RunResult): SignInState {
   return method ? signedIn(method) : UNDETERMINED;
 }
 
-/** Newer versions print a table of provider, account and state; older ones a list with bullets. */
+/**
+ * Newer versions print a table of provider, account and state; older ones a list with bullets. A user has a key for each
+ * maker of models, and all of them are one login.
+ */
 function readOpencode(run: RunResult): SignInState {
   const text = stripVTControlCharacters(allOutput(run));
   const row = text.split("\n").find((line) => /\b(stored|active|(?<!not )logged in)\b/i.test(line));
   if (row) return signedIn("OpenCode", row.trim().split(/ {2,}/)[1]);
 
-  const [, provider, kind] = /^[ │]*[●○] +(.+?) +(oauth|api) *$/im.exec(text) ?? [];
-  if (run.ok && provider) return signedIn(kind?.toLowerCase() === "api" ? "API key" : "OAuth", provider);
+  const keys = [...text.matchAll(/^[ │]*[●○] +(.+?) +(oauth|api) *$/gim)];
+  const makers = keys.map(([, maker]) => maker).join(", ");
+  if (run.ok && makers) return signedIn(/^api$/i.test(keys[0]![2]!) ? "API key" : "OAuth", makers);
   return run.ok || /no credentials|no accounts|not (logged|signed) in/i.test(text)
     ? SIGNED_OUT
     : UNDETERMINED;

@@ -96,7 +96,9 @@ function subtitleOf(login: LoginStatus, isExpired: boolean): string {
   // Without an address, Claude's account is only the word for its method.
   const account = login.account === method ? "" : login.account;
   if (loggedIn === false) return "Not signed in";
-  if (isExpired) return account ? `${account} · Sign-in expired` : "Sign-in expired";
+  // Of several makers' keys only one was refused.
+  if (isExpired)
+    return account && !account.includes(", ") ? `${account} · Sign-in expired` : "Sign-in expired";
   if (login.isLate) return "Checking…";
   if (loggedIn === null) return "Signed in state unknown";
   return account || (method ? `Signed in with ${usesKey(login) ? "API key" : method}` : "Signed in");

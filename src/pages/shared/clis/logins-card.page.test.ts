@@ -205,6 +205,13 @@ test("a chat's Sign in opens its own login though the CLI still names it, and ne
   assert.deepEqual([bridge.calls("authCancel"), bridge.calls("profileRemove")], [[], []]);
 });
 
+test("a login with keys of several makers blames none of them for the one that was refused", async () => {
+  await open({ opencode: [login("Default", { account: "harbor, northwind" })] });
+  assert.deepEqual(texts(".agent-login__sub"), ["harbor, northwind"]);
+  await window.tamselAgentSignIn!({ cli: "opencode", accountId: "" });
+  await until(() => texts(".agent-login__sub").join() === "Sign-in expired");
+});
+
 test("a new login is named, follows what its CLI prints, and is not left behind when it never signs in", async () => {
   await open({ claude: [login("Default")] });
   await press("Add account");
