@@ -9,7 +9,7 @@ import { choicesFence } from "../../common/rules/answers/agent-choices.ts";
 import { GO_ON } from "../../common/rules/chats/going-on.ts";
 import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
-import { looksSignedOut, signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
+import { looksSignedOut, refusingMaker, signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
 import { reviewCard } from "../../common/rules/review/review-card.ts";
 import { endingOf } from "../../common/rules/review/review-log.ts";
 import { within } from "../base/clock.ts";
@@ -297,7 +297,8 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const { work, usage, model } = outcome;
     const cli = cliOf(model?.choiceId ?? "");
     const signedOut = (ending === "failed" && looksSignedOut(outcome.error) && cli) || undefined;
-    const error = signedOut ? signedOutNotice(signedOut) : outcome.error;
+    const refusedBy = refusingMaker(outcome.error, model?.choiceId ?? "");
+    const error = signedOut ? signedOutNotice(signedOut, refusedBy) : outcome.error;
     return {
       role: "assistant",
       kind: "review",

@@ -1,7 +1,7 @@
 /** How a turn ends. Only `turn-end` ends a window's working line, so every way out sends it, and only once. */
 import type { TurnOutcome } from "../../common/contract/records/chat.ts";
 import type { ChatMessage, TurnModel } from "../../common/contract/records/chat-message.ts";
-import { signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
+import { refusingMaker, signedOutNotice } from "../../common/rules/clis/agent-signed-out.ts";
 import { addUsage, whyNotSaved } from "../chats/index.ts";
 import { type TurnResult, turnFailure } from "../engine/index.ts";
 import { quotaFriendlyText } from "./agent-quota.ts";
@@ -30,7 +30,8 @@ export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResu
   const closingRow = saveClosingRow(services, turn, seen, result);
   // From now on the other agents' cards offer this one again.
   if (result.ok) services.profiles.noteAnswered(turn.cli, turn.settings.loginId);
-  const why = (signedOut && saySignedOut(services, turn)) || (quotaText && quotaFriendlyText(quotaText));
+  const why =
+    (signedOut && saySignedOut(services, turn, result)) || (quotaText && quotaFriendlyText(quotaText));
   const end = {
     result: why ? turnFailure(why) : result,
     closingRow,
@@ -142,10 +143,15 @@ function backupModel(
   return { fallback };
 }
 
-function saySignedOut({ log, profiles }: TurnServices, { address, cli, rows, settings }: Turn): string {
-  const text = signedOutNotice(cli);
+function saySignedOut(
+  { log, profiles }: TurnServices,
+  { address, cli, rows, settings }: Turn,
+  { error = "" }: TurnResult,
+): string {
+  const refusedBy = refusingMaker(error, settings.choiceId);
+  const text = signedOutNotice(cli, refusedBy);
   profiles.noteSignedIn(cli, settings.loginId, false);
   log(signedOutLine({ chatId: address.chatId, cli }));
-  rows.add({ role: "assistant", kind: "error", text, signedOut: cli || undefined });
+  rows.add({ role: "assistant", kind: "error", text, signedOut: cli || undefined, refusedBy });
   return text;
 }

@@ -48,10 +48,10 @@ export const CASES: Record<string, RealCase> = {
     await pc.send("Locked");
     const shown = pc.saved().messages.flatMap((row) => (row.kind === "error" && !row.resolved ? row : []));
     assert.deepEqual(
-      shown.map(({ limit, signedOut }) => [limit?.transient, signedOut]),
+      shown.map(({ limit, signedOut, refusedBy }) => [limit?.transient, signedOut, refusedBy]),
       [
-        [true, undefined],
-        [undefined, "opencode"],
+        [true, undefined, undefined],
+        [undefined, "opencode", "fake"],
       ],
     );
   },

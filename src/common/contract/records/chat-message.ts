@@ -120,6 +120,8 @@ export interface ErrorMessage extends Assistant {
   limit?: LimitFacts;
   /** The CLI whose login is gone. */
   signedOut?: AgentCli;
+  /** The maker of models that alone has refused its key. */
+  refusedBy?: string;
   /** The CLI's process died in the middle of the turn. */
   crash?: { cli: AgentCli; lastWords: string };
   /** It names background agents that ended with the app. The chat's agent is told so too. */

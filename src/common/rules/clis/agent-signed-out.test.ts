@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { isSignOutLine, signedOutCli } from "./agent-signed-out.ts";
+import { isSignOutLine, refusingMaker, signedOutCli } from "./agent-signed-out.ts";
 
 test("a saved error is read for the CLI it says is signed out", () => {
   for (const [text, cli] of [
@@ -20,4 +20,11 @@ test("a saved error is read for the CLI it says is signed out", () => {
 test("an answer about the key of the user's own program is no sign-out", () => {
   assert.equal(isSignOutLine("Your script fails with: Incorrect API key provided."), false);
   assert.equal(isSignOutLine("Not logged in · Please run /login"), true);
+});
+
+test("a refused key is told of the one maker that refused it, where a CLI has a key for each", () => {
+  const refused = "Incorrect API key provided.";
+  assert.equal(refusingMaker(refused, "opencode:harbor/hb-1"), "harbor");
+  assert.equal(refusingMaker("No credentials found", "opencode:harbor/hb-1"), undefined);
+  assert.equal(refusingMaker(refused, "codex:gpt-5.5"), undefined);
 });

@@ -53,14 +53,19 @@ function says(phrases: typeof PHRASES, text: string): boolean {
   return !PLAN_NOT_LOGIN.test(text) && phrases.some(([, phrase]) => phrase.test(text));
 }
 
+/** OpenCode has a key for each maker of models, and when one refuses its own, the others go on. */
+export function refusingMaker(error: string, choiceId: string): string | undefined {
+  return says(REFUSED_KEY, error) ? /^opencode:([^/]+)\//.exec(choiceId)?.[1] : undefined;
+}
+
 /** What is saved, for everything that reads a chat without drawing it. */
-export function signedOutNotice(cli: AgentCli | ""): string {
-  return `${signedOutShortText(cli)} Sign in under Settings, Agents.`;
+export function signedOutNotice(cli: AgentCli | "", maker?: string): string {
+  return `${signedOutShortText(cli, maker)} Sign in under Settings, Agents.`;
 }
 
 /** What is drawn beside the Sign in button. */
-export function signedOutShortText(cli: AgentCli | ""): string {
-  return `${cli ? CLI_FACTS[cli].label : NAMELESS} is signed out.`;
+export function signedOutShortText(cli: AgentCli | "", maker = ""): string {
+  return `${cli ? CLI_FACTS[cli].label : NAMELESS} is signed out${maker && ` of ${maker}`}.`;
 }
 
 /**

@@ -65,6 +65,11 @@ test("an agent that can't go on says why, and what the user can do", async () =>
     ],
     [error({ signedOut: "cursor" }), /^Cursor is signed out\./, ["Sign in*", "Try again"]],
     [
+      error({ signedOut: "opencode", refusedBy: "harbor" }),
+      /^OpenCode is signed out of harbor\./,
+      ["Sign in*", "Try again"],
+    ],
+    [
       error({ text: "Not logged in · Please run /login" }),
       /^Claude Code is signed out/,
       ["Sign in*", "Try again"],

@@ -23,7 +23,7 @@ const SEND_AGAIN = " Send your message again.";
 export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
   if (message.limit) return limitCard(message.limit, chat, endsInError(chat, message));
   const cli = signedOutCli(message, cliOf(chat.coderChoiceId));
-  if (cli !== null) return signedOutLine(cli, chat, endsInError(chat, message));
+  if (cli !== null) return signedOutLine(cli, message.refusedBy, chat, endsInError(chat, message));
   if (message.agentsCut) return cutOffCard(message.text, chat, endsInError(chat, message));
   const title = message.crash && `${CLI_FACTS[message.crash.cli].label} stopped unexpectedly`;
   return h(

@@ -58,7 +58,12 @@ export function limitCard(limit: LimitFacts, chat: OpenedChat, isNewest: boolean
   );
 }
 
-export function signedOutLine(cli: AgentCli | "", chat: OpenedChat, isNewest: boolean): HTMLElement {
+export function signedOutLine(
+  cli: AgentCli | "",
+  refusedBy: string | undefined,
+  chat: OpenedChat,
+  isNewest: boolean,
+): HTMLElement {
   const signIn = () => {
     // The chat may have moved to another agent since, and then its login is that one's.
     const { coderChoiceId, accountId } = chatRecordOf(chat.id) ?? chat;
@@ -72,7 +77,7 @@ export function signedOutLine(cli: AgentCli | "", chat: OpenedChat, isNewest: bo
     "div",
     { class: "agent-signed-out" },
     iconElement("warning"),
-    h("p", { role: "status" }, signedOutShortText(cli)),
+    h("p", { role: "status" }, signedOutShortText(cli, refusedBy)),
     isNewest && buttonRow(ways),
   );
 }
