@@ -13,7 +13,7 @@ import { composerSettings } from "../model/settings/composer-settings.ts";
 import { resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
-import { turnGivenUp } from "../model/work/chat-work.ts";
+import { agentStopsItself } from "../model/work/chat-work.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { openModelList } from "./models/open-model-menu.ts";
 import { enterAhead, sendMessage, sends } from "./send-message.ts";
@@ -75,7 +75,7 @@ async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], word
     forgetDraft(chat.id);
     forgetEdits(chat.id);
   } else if (state.activeChatId === chat.id) {
-    if (requests.some(({ denyEnds }) => denyEnds)) turnGivenUp(chat.id);
+    if (requests.some(({ denyEnds }) => denyEnds)) agentStopsItself(chat.id);
     await sendMessage();
   }
 }

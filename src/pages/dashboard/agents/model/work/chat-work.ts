@@ -210,8 +210,8 @@ export function stopAsked(chatId: string, { forMessage }: { forMessage: boolean 
   return work.phase;
 }
 
-/** The user has denied what the agent asked, and it ends its turn for that. What they write now goes before what has waited. */
-export function turnGivenUp(chatId: string): void {
+/** It ends its turn because the user has denied its request. What they write now goes before what has waited. */
+export function agentStopsItself(chatId: string): void {
   parkQueue(chatId, "paused");
   const stop = stopAsked(chatId, { forMessage: true });
   if (stop) stopTaken(chatId, stop, { endsJobs: false });
