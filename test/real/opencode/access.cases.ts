@@ -1,7 +1,8 @@
 /** What OpenCode may do, whatever the user's or a cloned project's own OpenCode settings say. */
 import assert from "node:assert/strict";
 import { chmodSync, globSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import type { ApprovalRow } from "../../../src/common/contract/records/chat-message.ts";
 import { browsingTools, lookingTools } from "../../../src/common/rules/rights/looking-tools.ts";
 import { createAttachments } from "../../../src/main/attachments/index.ts";
 import { createSkills } from "../../../src/main/skills/index.ts";
@@ -44,7 +45,7 @@ export const CASES: Record<string, RealCase> = {
     });
     const turn = pc.send("Make files");
     assert.equal((await pc.decide("allow")).detail, "touch one");
-    assert.equal((await pc.decide("allow")).diffs?.[0]?.new, "2");
+    assert.deepEqual(changesOn(await pc.decide("allow")), ["+2"]);
     assert.equal((await pc.decide("deny")).denyEnds, true);
     assert.deepEqual(await turn, { ok: false, stopped: true, error: "" });
     assert.deepEqual(["one", "two", "three"].map(pc.file), ["", "2", null]);
@@ -106,6 +107,120 @@ export const CASES: Record<string, RealCase> = {
       [".husky/pre-commit", undefined, undefined],
     ]);
     assert.deepEqual(["two", "../home/other/build/x", ".husky/pre-commit"].map(pc.file), ["2", null, null]);
+  },
+
+  async "at ask a card shows each line that an edit changes, and a yes to edits covers the project's but for start-up files"(
+    open,
+  ) {
+    const edits: [call: Part, changes: string[]][] = [
+      // Of what is indented, OpenCode tells only a diff without the common indentation.
+      [{ edit: "a.js", old: "    b();", new: "    c();" }, ["-b();", "+c();"]],
+      [{ edit: "a.js", old: "c();\n", new: "c();\n      d();\n" }, ["+  d();"]],
+      [{ edit: "crlf.txt", old: "two\nthree", new: "2\n3" }, ["-two", "-three", "+2", "+3"]],
+      [{ edit: "notes.md", old: "-- two\n", new: "@@ two\n" }, ["--- two", "+@@ two"]],
+      [{ write: "notes.md", content: "---\n" }, ["-@@ two"]],
+      [{ write: "new.txt", content: "new\n" }, ["+new"]],
+    ];
+    const pc = await open({
+      chat: ASK,
+      files: {
+        "a.js": "    a();\n    b();\n",
+        "crlf.txt": "one\r\ntwo\r\nthree\r\n",
+        "notes.md": "---\n-- two\n",
+        "../home/other/a.txt": "theirs\n",
+      },
+      script: {
+        "Edit them": [...edits.map(([call]) => [call]), [{ say: "Edited." }]],
+        "Go on": [
+          [{ edit: "a.js", old: "    a();", new: "    z();" }],
+          [{ write: "sub/package.json", content: "{}" }],
+          [{ write: "sub/.envrc", content: "x" }],
+          [{ edit: "../home/other/a.txt", old: "theirs", new: "mine" }],
+          [{ run: "rm new.txt" }],
+          [{ say: "Done." }],
+        ],
+      },
+    });
+    const first = await pc.answerAll(pc.send("Edit them"), ({ detail }) =>
+      detail.endsWith("new.txt") ? "session" : "allow",
+    );
+    assert.deepEqual(
+      first.map(changesOn),
+      edits.map(([, changes]) => changes),
+    );
+    assert.equal(pc.file("crlf.txt"), "one\r\n2\r\n3\r\n");
+
+    const then = await pc.answerAll(pc.send("Go on"), () => "allow");
+    assert.deepEqual(
+      then.map(({ title, detail, sessionRule }) => [title, basename(detail), sessionRule]),
+      [
+        ["Edit a file", ".envrc", undefined],
+        ["Use a file outside the project", "a.txt", undefined],
+        ["Edit a file", "a.txt", undefined],
+        ["Run a command", "rm new.txt", "this command"],
+      ],
+    );
+    assert.deepEqual(["sub/package.json", "../home/other/a.txt"].map(pc.file), ["{}", "mine\n"]);
+  },
+
+  async "at ask a patch shows what it does to each of its files, and one that deletes or moves asks each time"(
+    open,
+  ) {
+    const patch = (...lines: string[]): Part[] => [
+      {
+        tool: "apply_patch",
+        input: { patchText: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n") },
+      },
+    ];
+    const update = (name: string, from: string, to: string) => [
+      `*** Update File: ${name}`,
+      "@@",
+      `-${from}`,
+      `+${to}`,
+    ];
+    const pc = await open({
+      chat: { ...ASK, coderChoiceId: "opencode:fake/gpt-5.5" },
+      files: {
+        // Only models of such names get the tool.
+        "../home/.config/opencode/config.json": JSON.stringify({
+          provider: { fake: { models: { "gpt-5.5": {} } } },
+        }),
+        "a.js": "    a();\n    b();\n",
+        "b.txt": "b\n",
+        "old.txt": "old\n",
+      },
+      script: {
+        "Patch them": [
+          patch(...update("a.js", "    b();", "    c();"), ...update("b.txt", "b", "c")),
+          patch(...update("a.js", "    c();", "    d();"), "*** Add File: new.txt", "+new"),
+          patch(
+            ...update("a.js", "    d();", "    e();"),
+            "*** Delete File: old.txt",
+            "*** Update File: b.txt",
+            "*** Move to: sub/b.txt",
+            "@@",
+            "-c",
+            "+d",
+          ),
+          [{ say: "Done." }],
+        ],
+      },
+    });
+    const cards = await pc.answerAll(pc.send("Patch them"), () => "session");
+    assert.deepEqual(
+      cards.map((card) => [card.title, changesOn(card), card.sessionRule]),
+      [
+        ["Edit files", ["-b();", "+c();", "-b", "+c"], "edits in this project"],
+        ["Delete and move and edit files", ["-d();", "+e();", "-old", "-c", "+d"], undefined],
+      ],
+    );
+    assert.deepEqual(["a.js", "new.txt", "old.txt", "b.txt", "sub/b.txt"].map(pc.file), [
+      "    a();\n    e();\n",
+      "new\n",
+      null,
+      null,
+      "d\n",
+    ]);
   },
 
   async "at ask the user's own denies hold, a web request is asked about, and there are no subagents"(open) {
@@ -452,6 +567,11 @@ async function planAfterFullAccess(open: OpenComputer, env: Record<string, strin
 
   given(await pc.send("Build again", { mode: "build" }));
   assert.equal(pc.file("again"), "");
+}
+
+/** The lines that a card shows in red and green. */
+function changesOn({ diffs = [] }: ApprovalRow): string[] {
+  return diffs.flatMap(({ text = "" }) => text.split("\n").filter((line) => /^[+-]/.test(line)));
 }
 
 /** For each tool row, whether it says that the call never ran. */

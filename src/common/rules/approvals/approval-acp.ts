@@ -27,6 +27,9 @@ const PATCH_EDITS = new Map([
   ["update", "edit"],
 ]);
 
+/** It names the file, in lines that would pass for changed ones. */
+const PATCH_HEAD = /^Index: .*\n=+\n--- .*\n\+\+\+ .*\n/;
+
 /** In `told` is what the call was given, where the CLI's own request doesn't say. */
 export function fromAcp(params: Fields, cli: string): ApprovalCard {
   const call = fieldsOf(params.toolCall);
@@ -128,21 +131,19 @@ function saidIn(call: Fields): string {
 function diffsIn(call: Fields): Fields[] {
   const input = fieldsOf(call.rawInput);
   // OpenCode's `content` holds each file whole, before and after, and leaves out those with a change in indented code.
-  if (input.filepath && input.diff) {
+  if (input.filepath && textOf(input.diff).includes("\n@@")) {
     const files = recordsOf(input.files);
     const patches = files.length > 0 ? files : [{ filePath: input.filepath, patch: input.diff }];
-    return patches.map(({ filePath, patch }) => ({ path: filePath, text: withoutHead(textOf(patch)) }));
+    return patches.map(({ filePath, patch }) => ({
+      path: filePath,
+      text: textOf(patch).replace(PATCH_HEAD, ""),
+    }));
   }
   const given = recordsOf(call.content).filter((entry) => entry.type === "diff");
   if (given.length > 0)
     return given.map((diff) => ({ path: diff.path, old: diff.oldText, new: diff.newText }));
   const text = input.new_string ?? input.content;
   return text === undefined ? [] : [{ path: pathIn(input), old: input.old_string, new: text }];
-}
-
-/** Its first lines name the file, and would pass for lines that change. */
-function withoutHead(patch: string): string {
-  return patch.slice(patch.indexOf("\n@@") + 1);
 }
 
 function optionFor(params: Fields, decision: Decision): Fields | undefined {

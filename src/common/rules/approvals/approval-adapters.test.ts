@@ -151,6 +151,11 @@ test("Codex's requests as cards, and its replies", () => {
   );
 });
 
+/** Of a Markdown file, whose lines can look like a patch's own. */
+const CHANGES = "@@ -1,2 +1,1 @@\n---\n--- two\n@@ -9,1 +8,1 @@\n-x\n+@@ y\n";
+const patchOf = (path: string, changes: string) =>
+  `Index: ${path}\n${"=".repeat(67)}\n--- ${path}\n+++ ${path}\n${changes}`;
+
 test("ACP requests as cards", () => {
   const ask = (toolCall: object, cli = "kimi") => fromAcp({ toolCall }, cli);
   const patch = (...files: object[]) => ask({ kind: "edit", rawInput: { files } }, "opencode");
@@ -190,20 +195,38 @@ test("ACP requests as cards", () => {
     ],
     [patch({ type: "update", filePath: "/a" }), { title: "Edit a file" }],
     [
-      ask({ kind: "edit", rawInput: { filepath: "/a", diff: "--- /a\n+++ /a\n@@ -1,1 +1,1 @@\n-x\n+y" } }),
-      { title: "Edit a file", diffs: [{ path: "/a", text: "@@ -1,1 +1,1 @@\n-x\n+y" }] },
+      // OpenCode has no `content` for a change in indented code.
+      ask({ kind: "edit", rawInput: { filepath: "/a", diff: patchOf("/a", CHANGES) } }, "opencode"),
+      { title: "Edit a file", diffs: [{ path: "/a", text: CHANGES }] },
     ],
     [
       ask({
         kind: "edit",
-        content: [{ type: "diff", path: "/a", oldText: "x", newText: "y" }],
+        content: [{ type: "diff", path: "/b", oldText: "", newText: "" }],
         rawInput: {
           filepath: "a, b",
-          diff: "...",
-          files: ["/a", "/b"].map((filePath) => ({ type: "update", filePath, patch: "@@\n+y" })),
+          diff: patchOf("/a", CHANGES) + patchOf("/b", ""),
+          files: [
+            { type: "update", filePath: "/a", patch: patchOf("/a", CHANGES) },
+            { type: "add", filePath: "/b", patch: patchOf("/b", "") },
+          ],
         },
       }),
-      { title: "Edit files", diffs: ["/a", "/b"].map((path) => ({ path, text: "@@\n+y" })) },
+      {
+        title: "Edit files",
+        diffs: [
+          { path: "/a", text: CHANGES },
+          { path: "/b", text: "" },
+        ],
+      },
+    ],
+    [
+      ask({
+        kind: "edit",
+        content: [{ type: "diff", path: "/b", oldText: "", newText: "" }],
+        rawInput: { filepath: "/b", diff: patchOf("/b", "") },
+      }),
+      { diffs: [{ path: "/b", old: "", new: "" }] },
     ],
     [patch({ type: "delete", filePath: "/a" }), { title: "Delete a file", detail: "Delete /a" }],
     [
