@@ -1,5 +1,6 @@
 /** What an agent asks to do in its browser tab, in words that say where, and with what. */
 import { type Fields, recordsOf, textOf } from "../loose-json.ts";
+import { requestOfRun } from "../rights/browser-commands.ts";
 import { parseUrl } from "../url.ts";
 import type { CardFields } from "./approval-card.ts";
 
@@ -12,8 +13,6 @@ export interface OpenPage {
 const OPENING: readonly unknown[] = ["goto", "back", "forward", "reload"];
 const REF = /\b(?:f\d+)?e\d+\b/g;
 const QUOTED = /"(?:\\"|[^"])*"/;
-/** By itself, or as the first of several steps. */
-const GOTO = /^\s+(goto\b|run <<'\w+'\s*\{\s*"steps"[\s:[{]*"action"[\s:]*"goto")/;
 
 /** By its origin: a page can give itself a `blob:` address, which names no host. */
 export function siteOf(url: string): string {
@@ -47,7 +46,9 @@ export function browserNote(line: string, page?: OpenPage): string {
 /** Empty for a line that doesn't use the browser, or says itself where it goes. */
 export function siteForLine(line: string, page?: OpenPage): string {
   const [, use] = line.split("tamsel-browser");
-  return page && use !== undefined && !GOTO.test(use) ? siteOf(page.url) : "";
+  const [first] = recordsOf(requestOfRun(line)?.steps);
+  const opens = first?.action === "goto" || /^\s+goto\b/.test(use ?? "");
+  return page && use !== undefined && !opens ? siteOf(page.url) : "";
 }
 
 /** Its role and name. What has none, such as a tile, is known by the first words in it. */

@@ -1,4 +1,5 @@
 /** What each command of `tamsel-browser` asks of the browser. What a yes to such a line covers is judged by it too. */
+import { type Fields, isFields, parseJson } from "../loose-json.ts";
 
 interface Words {
   /** The element that the first word names, as a ref or as a selector. */
@@ -41,6 +42,9 @@ const COMMANDS: Record<string, Build> = {
   screenshot: () => ({ steps: [], observe: "screenshot" }),
 };
 
+/** JSON has no word in capitals, so the shell takes no line before the last for the end. */
+const RUN = /^tamsel-browser run <<'([A-Z]+)'\n(.+)\n\1\s*$/s;
+
 /** Undefined for a command that doesn't exist. */
 export function requestFor([command = "", ...given]: readonly string[]): ReturnType<Build> | undefined {
   const build = Object.hasOwn(COMMANDS, command) ? COMMANDS[command] : undefined;
@@ -51,4 +55,10 @@ export function requestFor([command = "", ...given]: readonly string[]): ReturnT
   const isRef = /^(?:f\d+)?e\d+$/.test(first);
   const target = isRef ? { ref: first } : { selector: first, ...(flag >= 0 && { name }) };
   return build?.({ target, rest, all, gone: given.includes("--gone") });
+}
+
+/** What a line asks that gives `run` its steps and does nothing else. */
+export function requestOfRun(line: string): Fields | undefined {
+  const request = parseJson(RUN.exec(line)?.[2] ?? "");
+  return isFields(request) ? request : undefined;
 }

@@ -2,8 +2,7 @@ import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { ApprovalCard } from "../../../common/contract/records/chat-message.ts";
 import { browserNote, siteForLine } from "../../../common/rules/approvals/approval-browser.ts";
-import { isFields, parseJson } from "../../../common/rules/loose-json.ts";
-import { requestFor } from "../../../common/rules/rights/browser-commands.ts";
+import { requestFor, requestOfRun } from "../../../common/rules/rights/browser-commands.ts";
 import { familyOf } from "../../../common/rules/rights/command-families.ts";
 import { gitLook, onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import { stepsOnlyLook } from "../../../common/rules/rights/looking-steps.ts";
@@ -32,8 +31,6 @@ const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this pr
 const BETWEEN_NAMES = /[\s"'`;|&<>()=:,@{}$\\+]+/;
 /** What the screen shows, or a program in Codex's terminal asks, may be something else by then. */
 const ANSWERS = /^write_stdin |\btamsel-mac\s+(press|menu|drag|click|type|key)\b/;
-/** JSON has no word in capitals, so the shell takes no line before the last for the end. */
-const BROWSER_RUN = /^tamsel-browser run <<'([A-Z]+)'\n(.+)\n\1\s*$/s;
 
 /**
  * What a yes for the whole chat covers: the same line in the same folder, but for what only looks behind it, or what
@@ -64,8 +61,8 @@ export function editRule(
 }
 
 function commandRule(line: string, from: string, place: WorkPlace): StandingRule | null {
-  const request = place.hasPosixShell && parseJson(BROWSER_RUN.exec(line)?.[2] ?? "");
-  if (isFields(request)) return browserRule(request, place.page);
+  const request = place.hasPosixShell && requestOfRun(line);
+  if (request) return browserRule(request, place.page);
   const placed = (place.hasPosixShell && inTheirFolders(shellCommands(line) ?? [], from)) || [];
   const inBrowser = browserLineRule(placed, place);
   if (inBrowser) return inBrowser;

@@ -59,7 +59,7 @@ test("a line for the browser says what it presses, and where it would go on behi
   await click("elsewhere");
   button = "Pay";
   await click("another button");
-  const steps = '[{"action":"goto","url":"news.test"},{"action":"click","ref":"e5"}]';
+  const steps = '[{"url":"news.test","action":"goto"},{"action":"click","ref":"e5"}]';
   await asks("run", { rawInput: { command: `tamsel-browser run <<'EOF'\n{"steps":${steps}}\nEOF` } });
   const onPage = (site: string, name: string) => [
     `The browser shows ${site}, e5 is button "${name}"`,
