@@ -75,8 +75,9 @@ function approvalDiff(diffs: Diff[]): HTMLElement {
 }
 
 function diffLines({ text, old, new: fresh }: Diff): string[] {
-  if (text) return text.split("\n");
-  // The end of the last line begins no further one. Only where one side lacks it is it a change.
+  // The end of the last line begins no further one.
+  if (text) return text.replace(/\n$/, "").split("\n");
+  // Only where one side lacks it is it a change.
   const ends = (fresh ?? "").endsWith("\n") && (!old || old.endsWith("\n"));
   const marked = (mark: string, side?: string) =>
     (ends ? side?.slice(0, -1) : side)?.split("\n").map((line) => `${mark} ${line}`) ?? [];

@@ -178,7 +178,7 @@ test("a request that a crashed turn left waiting stays closed while a later turn
 test("a card shows all that is asked, in the order it would run", async () => {
   const diffs = [
     { path: "a.ts", old: "one\ntwo", new: "" },
-    { path: "b.ts", text: " same\n+<b>new</b>" },
+    { path: "b.ts", text: " same\n+<b>new</b>\n" },
   ];
   const { turn } = await asked({ kind: "edit", detail: "2 files", diffs });
   assert.deepEqual(texts(".t-ln"), ["a.ts", "- one", "- two", "+ ", "b.ts", " same", "+<b>new</b>"]);
