@@ -127,7 +127,7 @@ export const CASES: Record<string, RealCase> = {
     });
     given(await pc.send("Hello"));
     const turn = pc.send("Go out", ASK);
-    assert.match((await pc.decide("allow")).detail, /touch allowed/);
+    assert.equal((await pc.decide("allow")).detail, "touch allowed");
     await pc.decide("deny");
     assert.match((await pc.decide("deny")).detail, /\bls$/);
     assert.deepEqual((await pc.decide("deny")).diffs, [{ path: written, new: "- x\n" }]);
