@@ -10,7 +10,7 @@ import type { Os } from "../../../platform/desktop.ts";
 import { hostOs } from "../system.ts";
 import { isThere } from "./process-start.ts";
 
-/** How long an agent has from the terminate signal to the kill signal. */
+/** How long an agent or the user's shell has from being asked to end to the kill signal. */
 export const KILL_GRACE_MS = 2000;
 const TASKKILL_LIMIT_MS = 10_000;
 

@@ -1,13 +1,15 @@
 import assert from "node:assert/strict";
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import test from "node:test";
+import { turnedClock } from "../../../../test/clock.ts";
 import { scratchFolder } from "../../../../test/folders.ts";
+import { isRunning } from "../../../../test/processes.ts";
 import { until } from "../../../../test/until.ts";
-import { type RunLimits, runProgram } from "./run-program.ts";
+import { type Program, type RunLimits, runProgram } from "./run-program.ts";
 
-const sh = (line: string, limits: Partial<RunLimits> = {}) =>
-  runProgram({ command: "/bin/sh", args: ["-c", line] }, { timeoutMs: 0, ...limits });
+const sh = (line: string, { env, ...limits }: Partial<RunLimits & Program> = {}) =>
+  runProgram({ command: "/bin/sh", args: ["-c", line], env }, { timeoutMs: 0, ...limits });
 
 test("a run answers its outputs and its code, whether or not it read its input", async () => {
   const input = "é🙂".repeat(100_000);
@@ -39,12 +41,28 @@ test("a program that can't be started is a failed run", async () => {
   }
 });
 
-test("a program that is stopped takes its lock file away", async (t) => {
+test("a program with some grace takes its lock file away, and is killed when it doesn't listen", async (t) => {
   const lock = join(scratchFolder(t), "lock");
-  const stop = new AbortController();
-  const run = sh(`trap 'rm "${lock}"; exit' HUP; touch "${lock}"; sleep 60 & wait`, { signal: stop.signal });
-  await until(() => existsSync(lock));
-  stop.abort();
+  const stopped = async (line: string) => {
+    const clock = turnedClock();
+    const stop = new AbortController();
+    const env = { LOCK: lock, NODE: process.execPath };
+    const run = sh(line, { env, signal: stop.signal, graceMs: 2000, clock });
+    const pid = await until(() => (existsSync(lock) ? Number(readFileSync(lock, "utf8")) : 0));
+    stop.abort();
+    return { run, clock, pid };
+  };
+  // Whoever holds the lock is often a child, and outlives the shell for a moment.
+  const tidy = `const { rmSync, writeFileSync } = require("node:fs");
+    process.on("SIGHUP", () => setTimeout(() => process.exit(rmSync(process.env.LOCK)), 200));
+    writeFileSync(process.env.LOCK, String(process.pid));
+    setInterval(() => {}, 1000);`;
+  const { run } = await stopped(`"$NODE" -e '${tidy}'; true`);
   assert.equal((await run).ok, false);
-  await until(() => !existsSync(lock));
+  assert.equal(existsSync(lock), false);
+
+  const deaf = await stopped(`trap "" HUP; echo $$ > "$LOCK"; sleep 60`);
+  await deaf.clock.turn(2000);
+  assert.equal((await deaf.run).ok, false);
+  await until(() => !isRunning(deaf.pid));
 });

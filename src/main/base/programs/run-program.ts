@@ -4,7 +4,7 @@ import { win32 } from "node:path";
 import { type Clock, systemClock } from "../clock.ts";
 import { type Environment, envIn, hostOs } from "../system.ts";
 import { messageOf } from "../thrown.ts";
-import { KILL_GRACE_MS, stopChild } from "./process-group.ts";
+import { stopChild } from "./process-group.ts";
 
 export interface Program {
   command: string;
@@ -21,6 +21,11 @@ export interface RunLimits {
   /** The input is closed after it, or at once, so a program that asks a question doesn't wait for ever. */
   input?: string;
   signal?: AbortSignal;
+  /**
+   * For a program that may hold lock files: it is stopped as by a closed terminal, and killed only when it is still there
+   * after this time. A quit has to wait for the run's end, or nobody would kill it.
+   */
+  graceMs?: number;
   clock?: Clock;
   onStart?(child: ChildProcessWithoutNullStreams): void;
 }
@@ -76,7 +81,15 @@ export function failedRun(reason: string): RunResult {
 
 function outcomeOf(
   child: ChildProcessWithoutNullStreams,
-  { timeoutMs, maxBytes = DEFAULT_MAX_BYTES, input, signal, clock = systemClock, onStart }: RunLimits,
+  {
+    timeoutMs,
+    maxBytes = DEFAULT_MAX_BYTES,
+    input,
+    signal,
+    graceMs = 0,
+    clock = systemClock,
+    onStart,
+  }: RunLimits,
 ): Promise<RunResult> {
   const { promise, resolve, reject } = Promise.withResolvers<RunResult>();
   child.on("error", reject);
@@ -85,27 +98,35 @@ function outcomeOf(
   const stdout = collect(child.stdout, maxBytes, stop);
   const stderr = collect(child.stderr, maxBytes, stop);
   let cancelTimer = timeoutMs > 0 ? clock.after(timeoutMs, stop) : () => {};
-  let finished = false;
+  let isStopped = false;
 
   function finish(code: number | null): void {
-    finished = true;
     cancelTimer();
     signal?.removeEventListener("abort", stop);
     child.stdout.destroy();
     child.stderr.destroy();
-    resolve({ ok: code === 0, code: code ?? 1, stdout: stdout(), stderr: stderr() });
+    const ended = isStopped ? 1 : (code ?? 1);
+    resolve({ ok: ended === 0, code: ended, stdout: stdout(), stderr: stderr() });
   }
 
-  /** At first as when a terminal is closed, so that it takes its lock files away: the user's own shells may wait for them. */
   function stop(): void {
-    if (finished) return;
-    stopChild(child, "SIGHUP");
-    setTimeout(stopChild, KILL_GRACE_MS, child, "SIGKILL").unref();
+    if (isStopped) return;
+    isStopped = true;
+    cancelTimer();
+    if (graceMs > 0) {
+      stopChild(child, "SIGHUP");
+      cancelTimer = clock.after(graceMs, kill);
+    } else kill();
+  }
+
+  function kill(): void {
+    stopChild(child, "SIGKILL");
     finish(null);
   }
 
   child.on("exit", (code) => {
-    if (finished) return;
+    // What it had started may still be tidying up, and holds the outputs open.
+    if (isStopped) return;
     cancelTimer();
     // After a stall, timers run before the pipes are read: those get one more turn.
     cancelTimer = clock.after(DRAIN_MS, () => setImmediate(finish, code));

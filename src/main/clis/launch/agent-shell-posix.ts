@@ -1,5 +1,6 @@
 /** macOS and Linux: the user's own shell is asked once which variables it gives to a program. */
 import type { Clock } from "../../base/clock.ts";
+import { KILL_GRACE_MS } from "../../base/programs/process-group.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 import { AGENT_BINARIES } from "./agent-binaries.ts";
@@ -43,7 +44,8 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
       // In another folder, its start-up files might choose that one's versions.
       const { stdout } = await runProgram(
         { command: shell(), args: [...flags, "-c", TELL_VARIABLES], env: { ...env, HOME: home }, cwd: home },
-        { timeoutMs: ATTEMPT_LIMIT_MS, clock, signal },
+        // Start-up files such as pyenv's hold a lock, for which the user's next terminals would wait.
+        { timeoutMs: ATTEMPT_LIMIT_MS, clock, signal, graceMs: KILL_GRACE_MS },
       );
       const variables = withoutPlaceNotes(variablesIn(stdout));
       if (variables.PATH) return { path: withAgentDirs(variables.PATH, home), variables };

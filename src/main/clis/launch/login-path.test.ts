@@ -97,12 +97,15 @@ test("the shell is asked once; a fresh read replaces the answer only when it get
   assert.equal(firstOf(await shell.warmLoginPath({ fresh: true })), "/two");
 });
 
-test("a reset ends the shell that is being asked, and asks no other", async (t) => {
-  const { shell, clock, linesOf } = withShell(t, `echo $$ > "$HOME/pid"; exec sleep 600`);
+test("a reset lets the shell that is being asked tidy up, waits for its end, and asks no other", async (t) => {
+  const { shell, clock, linesOf } = withShell(
+    t,
+    `trap 'echo yes > "$HOME/tidied"; exit' HUP; echo $$ > "$HOME/pid"; while :; do sleep 0.05; done`,
+  );
   const warmed = shell.warmLoginPath();
   await until(() => linesOf("pid").length > 0);
-  shell.resetLoginPath();
+  await shell.resetLoginPath();
   await warmed;
-  await until(() => !isRunning(Number(linesOf("pid")[0])));
+  assert.deepEqual([linesOf("tidied"), isRunning(Number(linesOf("pid")[0]))], [["yes"], false]);
   assert.deepEqual([linesOf("asked").length, clock.waiting()], [1, 0]);
 });

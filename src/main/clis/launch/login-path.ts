@@ -15,8 +15,8 @@ export interface LoginPath {
   loginEnv(): Variables;
   /** Waits for the first read, or with `fresh` for a new one, but not on a shell that hangs. Never rejects. */
   warmLoginPath(options?: { fresh?: boolean }): Promise<string>;
-  /** Forgets the answer, and ends a shell that is still being asked. */
-  resetLoginPath(): void;
+  /** Forgets the answer, and ends a shell that is still being asked, which the promise waits for. */
+  resetLoginPath(): Promise<void>;
 }
 
 /** The read goes on after this, and serves whoever asks once it has answered. */
@@ -29,6 +29,8 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
   let known: string | undefined;
   let hasRead = false;
   let reading: Promise<void> | undefined;
+  /** Over when the shell has ended, also after a reset. */
+  let asking = Promise.resolve();
   let hasAskedManagers = false;
   let askingManagers = Promise.resolve();
   let stop = new AbortController();
@@ -40,7 +42,7 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
 
   function startReading(): Promise<void> {
     const { signal } = stop;
-    const read = rules.readLogin(signal).then((found) => {
+    asking = rules.readLogin(signal).then((found) => {
       if (signal.aborted) return;
       if (found) {
         // Some login shells set the PATH anew, and would lose what the app was started with.
@@ -52,7 +54,7 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
       hasAskedManagers = false;
       reading = undefined;
     });
-    return within(clock, PATIENCE_MS, read, undefined);
+    return within(clock, PATIENCE_MS, asking, undefined);
   }
 
   /** Also while the shell still hangs: what is on the PATH until then can start. */
@@ -89,6 +91,7 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
       variables = env;
       known = undefined;
       hasRead = false;
+      return asking;
     },
   };
 }
