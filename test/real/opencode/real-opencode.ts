@@ -3,7 +3,11 @@ import { writeWhole } from "../../../src/main/base/files/whole-file.ts";
 import type { RealCli } from "../real-clis.ts";
 import { OPENCODE_WIRE } from "./opencode-wire.ts";
 
-const MODEL = { limit: { context: 100_000, output: 4000 }, cost: { input: 10, output: 100 } };
+const MODEL = {
+  limit: { context: 100_000, output: 4000 },
+  cost: { input: 10, output: 100 },
+  reasoning: true,
+};
 
 export const REAL_OPENCODE: RealCli = {
   id: "opencode",
@@ -27,7 +31,7 @@ export const REAL_OPENCODE: RealCli = {
       npm: "@ai-sdk/openai-compatible",
       options: { baseURL: `${serverUrl}/v1`, apiKey: "made-up" },
       // Providers use both signs.
-      models: { m1: MODEL, "~new/m2@default": MODEL },
+      models: { m1: MODEL, "~new/m2@default": { ...MODEL, options: { reasoningEffort: "high" } } },
     };
     write(".config/opencode/opencode.json", {
       enabled_providers: ["fake"],

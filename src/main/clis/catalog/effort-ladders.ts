@@ -10,8 +10,9 @@ export const FULL_LADDERS: Readonly<Record<AgentCli, readonly EffortLevel[]>> = 
   grok: ["low", "medium", "high", "xhigh"],
   muse: ["low", "medium", "high", "xhigh", "max"],
   kimi: ["low", "high", "max"],
-  // These two have their efforts as models of their own.
+  // The user's own OpenCode settings decide.
   opencode: [],
+  // Its efforts are models of their own.
   cursor: [],
 };
 

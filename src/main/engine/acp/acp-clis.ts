@@ -87,7 +87,8 @@ export const OPENCODE: AcpCli = {
   reopen: "session/resume",
   settings: ({ choice }, { planning }) => ({
     model: choice.model,
-    effort: "",
+    // What the user's own OpenCode settings say. Left alone, each session and each model begins with the lowest.
+    effort: "default",
     modeId: planning ? "plan" : "build",
   }),
   configure: configureOpencode,

@@ -47,15 +47,13 @@ export async function configureKimi(server: AcpServer, settings: SessionSettings
 
 export async function configureOpencode(
   server: AcpServer,
-  { model, modeId }: SessionSettings,
+  { model, effort, modeId }: SessionSettings,
 ): Promise<void> {
-  if (model !== server.model) {
-    await server.setOption(modelPicker(server).id, model);
-    // With the model it chooses the lowest effort. By default it is what the user's own settings say.
-    const effort = server.configOptions.find(({ id }) => id === "effort");
-    if (valuesOf(effort).includes("default")) await server.setOption(effort!.id, "default");
-  }
+  if (model !== server.model) await server.setOption(modelPicker(server).id, model);
   server.model = model;
+  const efforts = server.picker("effort");
+  if (effort !== efforts?.currentValue && valuesOf(efforts).includes(effort))
+    await server.setOption(efforts?.id, effort);
   const modes = server.picker("mode");
   if (modeId === server.mode || !valuesOf(modes).includes(modeId)) return;
   await server.setOption(modes?.id, modeId);

@@ -75,6 +75,19 @@ test("a further turn sends only what has changed, and a change of access costs t
   assert.deepEqual([cli.signals, world.puppets.length], [["SIGTERM"], 2]);
 });
 
+test("OpenCode is told the effort also where it begins with the chosen model", async () => {
+  const option = (id: string, ...values: [string, ...string[]]) => ({
+    id,
+    currentValue: values[0],
+    options: values.map((value) => ({ value })),
+  });
+  const configOptions = [option("model", "a/m"), option("mode", "build"), option("effort", "low", "default")];
+  const { begin, puppets } = puppetEngine();
+  await begin({ ...CHAT, choiceId: ACP_CHOICES.opencode });
+  const cli = await serveUntil(puppets, "session/prompt", { ...SESSION, configOptions });
+  assert.deepEqual(settingsOf(cli), ["effort=default"]);
+});
+
 test("a request that no user sees is granted at full access only, in a turn and after it", async () => {
   for (const id of CLIS) {
     for (const [options, reply] of [

@@ -1,0 +1,25 @@
+/** How hard OpenCode's models think, which no menu of Tamsel's shows. */
+import assert from "node:assert/strict";
+import { given } from "../../../src/main/turns/agents.fixture.ts";
+import type { RealCase } from "../computer.ts";
+
+export const CASES: Record<string, RealCase> = {
+  async "a model thinks as hard as the user's own settings say, however the chat came to it"(open) {
+    const deep = "fake/~new/m2@default";
+    const pc = await open({
+      // A chat on it has no other model to choose first.
+      userSettings: { model: deep },
+      chat: { coderChoiceId: `opencode:${deep}` },
+      script: { Hello: [[{ say: "Hi." }]] },
+    });
+    given(await pc.send("Hello"));
+    given(await pc.send("Hello", { coderChoiceId: "opencode:fake/m1" }));
+    given(await pc.send("Hello", { coderChoiceId: `opencode:${deep}` }));
+    await pc.restart();
+    given(await pc.send("Hello"));
+    assert.deepEqual(
+      pc.model.received("Hello").map(({ body }) => body.reasoning_effort),
+      ["high", undefined, "high", "high"],
+    );
+  },
+};
