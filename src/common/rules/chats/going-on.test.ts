@@ -15,6 +15,7 @@ test("an answer that broke off in its words is begun work, and an error that was
     [[row("text", "No credit"), failed], false],
     [[user("And this", { joined: true }), row("thinking", "Hm"), failed], false],
     [[row("tool", "rm", { refused: true }), failed], false],
+    [[failed, row("text", "The job runs on", { phase: "commentary" })], false],
   ] as const)
     assert.equal(isWorkBegun([user("Hello"), row("text", "Hi."), user("Go"), ...since]), isBegun);
 });

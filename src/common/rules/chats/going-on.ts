@@ -3,6 +3,7 @@
  * finished steps a second time.
  */
 import type { ChatMessage } from "../../contract/records/chat-message.ts";
+import { isAgentText } from "./turn-answer.ts";
 import { visibleTurnItems } from "./turn-order.ts";
 import { isReport, opensTurn, type Turn } from "./turns.ts";
 
@@ -44,6 +45,7 @@ export function isStopped(messages: readonly ChatMessage[]): boolean {
 }
 
 function isStep(row: ChatMessage): boolean {
-  const isAnswer = row.kind === "text" && row.role === "assistant" && row.text.trim() !== "";
+  // A note may be the app's own, such as on a job that runs on.
+  const isAnswer = isAgentText(row) && row.phase !== "commentary" && row.text.trim() !== "";
   return isAnswer || row.kind === "agent" || (row.kind === "tool" && !row.refused);
 }

@@ -108,13 +108,18 @@ test("a message whose turn failed can be sent again as it stands, from the error
   assert.deepEqual(rewinds(), [true]);
 
   const jobRunsOn = { ...said("The agent stopped before the job finished."), phase: "commentary" } as const;
-  const report = [user("The job ended", { origin: "job" }), said("It passed."), closing()];
-  for (const since of [
-    [user("And this", { joined: true }), closing()],
-    [jobRunsOn, closing(), ...report],
-  ]) {
-    await openWith([user("Go"), error({}), ...since]);
-    assert.deepEqual(ways(), ["Try again"]);
+  const report = [user("The job ended", { origin: "job" }), said("It passed.")];
+  for (const [since, again] of [
+    [[user("And this", { joined: true })], "Go\n\nAnd this"],
+    [[jobRunsOn], "Go"],
+    [[jobRunsOn, closing(), ...report], GO_ON_WORDS],
+    [[jobRunsOn, closing(), ...report, user("Now this", { joined: true }), said("Done.")], undefined],
+  ] as const) {
+    await openWith([user("Go"), error({}), ...since, closing()]);
+    allowRewind();
+    if (again) await person.click(buttons()[0]!);
+    else assert.deepEqual(ways(), []);
+    await until(() => sent()[0] === again);
   }
 
   await failed();

@@ -3,7 +3,7 @@ import type { ChatMessage, ErrorMessage } from "../../../../../common/contract/r
 import { isWorkBegun } from "../../../../../common/rules/chats/going-on.ts";
 import { isAgentText } from "../../../../../common/rules/chats/turn-answer.ts";
 import { turnInOrder, visibleTurnItems } from "../../../../../common/rules/chats/turn-order.ts";
-import { isReport, opensTurn } from "../../../../../common/rules/chats/turns.ts";
+import { isOwnWords, opensTurn, turnsOf } from "../../../../../common/rules/chats/turns.ts";
 import { CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
 import { signedOutCli } from "../../../../../common/rules/clis/agent-signed-out.ts";
 import { h } from "../../../../design/elements.ts";
@@ -64,24 +64,21 @@ function endsInError({ id, isForeign, messages }: OpenedChat, message: ErrorMess
 }
 
 /**
- * Whether the newest turn ended with this error. What is told behind a closing row is about something else, such as a disk
- * that took no more. So is a job's report.
+ * Whether the newest turn failed with this error, and nobody has gone on since. What is told behind a closing row is about
+ * something else, such as a disk that took no more. So is a job's report.
  */
 function isWhyTurnFailed({ id, messages }: OpenedChat, message: ErrorMessage): boolean {
-  if (isAnswering(id)) return false;
-  const at = messages.indexOf(message);
-  const next = messages.findIndex((row, index) => index > at && opensTurn(row));
-  const later = next < 0 ? [] : messages.slice(next);
-  if (later.some((row) => row.kind === "error" || (opensTurn(row) && !isReport(row)))) return false;
-  const asked = messages.slice(0, at).findLastIndex(opensTurn);
-  const turn = messages.slice(asked + 1, next < 0 ? undefined : next);
-  if (turn.at(-1)?.kind === "meta") turn.pop();
+  const newest = turnsOf(messages).at(-1);
+  if (isAnswering(id) || !newest) return false;
+  const parts = newest.segments ?? [newest];
+  const at = parts.findIndex(({ items }) => items.includes(message));
+  const since = parts.slice(at + 1).flatMap(({ items }) => items);
+  if (!parts[at]?.user || since.some((row) => row.kind === "error" || isOwnWords(row))) return false;
   // An added message may stand behind it, which failed in the same words, or a note on the job that runs on.
-  const last = visibleTurnItems(turnInOrder(turn)).findLast((row) => row.role !== "user" && !isNote(row));
-  return last === message && turn.every(({ kind }) => kind !== "meta");
+  const isBeside = (row: ChatMessage) =>
+    row.role === "user" || (isAgentText(row) && row.phase === "commentary");
+  return message === visibleTurnItems(turnInOrder(parts[at].items)).findLast((row) => !isBeside(row));
 }
-
-const isNote = (row: ChatMessage) => isAgentText(row) && row.phase === "commentary";
 
 /** Sent again, a message would have the finished steps done twice. */
 function wordsOf(message: ErrorMessage, { messages }: OpenedChat): string {
