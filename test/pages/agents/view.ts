@@ -34,15 +34,6 @@ export interface Scene {
 
 // Test files run side by side at one address, and would share its lasting store. The other one is each window's own.
 Object.defineProperty(window, "localStorage", { value: sessionStorage });
-// What ends with the app is kept apart from it, so that a test can restart by clearing this.
-const session = new Map<string, string>();
-Object.defineProperty(window, "sessionStorage", {
-  value: {
-    getItem: (key: string) => session.get(key) ?? null,
-    setItem: (key: string, text: string) => session.set(key, text),
-    clear: () => session.clear(),
-  },
-});
 
 export const bridge = new ScriptedBridge();
 

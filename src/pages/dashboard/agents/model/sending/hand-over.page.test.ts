@@ -32,7 +32,6 @@ const places = () => ({ box: box().value, queue: queue(), chat: saved() });
 async function restart(begin = () => {}): Promise<void> {
   bridge.turns.clear();
   bridge.reset();
-  sessionStorage.clear();
   Object.assign(window.zpDash, { appRun: crypto.randomUUID() });
   begin();
   await reloadAgentsView();
@@ -210,7 +209,6 @@ test("after a restart the queue is there and goes nowhere by itself, not even be
   assert.deepEqual(places(), { box: "draft", queue: waiting, chat: ["go"] });
 
   const turn = bridge.begin("a");
-  sessionStorage.clear();
   await reloadAgentsView();
   turn.end("From a schedule.");
   await poll();
@@ -248,15 +246,20 @@ test("after a reload the queue goes on behind the turn that is still running", a
   assert.deepEqual(sent(), ["one"]);
 });
 
-test("after the window was closed the queue goes on too, past a job that the agent waits for by now", async () => {
+test("it goes nowhere behind a turn whose end the page didn't hear, as when it hung", async () => {
+  await openComposer();
+  bridge.begin("a");
+  await send("one");
+  bridge.turns.clear();
+  await reloadAgentsView();
+  await poll();
+  assert.deepEqual([queue(), sent()], [["one: Not sent yet"], []]);
+});
+
+test("it goes on past a job that the agent waits for by now, and behind an answer that ends during the load", async () => {
   await openComposer({ coderChoiceId: "kimi:one" });
   const turn = bridge.begin("a");
   await send("one");
-  sessionStorage.clear();
-  await reloadAgentsView();
-  await becomes(queue, ["one: Waits until the agent finishes"]);
-
-  sessionStorage.clear();
   bridge.answer("chatCatchUp", () => {
     bridge.tell("a", { kind: "activity", startedAt: Date.now() });
     bridge.tell("a", { kind: "job-wait", waiting: true });
@@ -272,9 +275,8 @@ test("after the window was closed the queue goes on too, past a job that the age
 
   const last = bridge.begin("a");
   await send("two");
-  sessionStorage.clear();
   bridge.answer("chatCatchUp", () => {
-    last.end("Done while the window opened.");
+    last.end("Done while the page loaded.");
     return { ok: true };
   });
   await reloadAgentsView();

@@ -216,7 +216,6 @@ test("after a failure or a question of an agent whose job runs on, the messages 
     await until(() => !streamingFor("a"));
     await refreshChatProcesses();
     // The window may have been closed meanwhile.
-    sessionStorage.clear();
     await reloadAgentsView();
     assert.deepEqual([queue(), sent()], [["one: Not sent yet"], ["go"]]);
     await send("yes");

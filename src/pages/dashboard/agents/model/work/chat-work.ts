@@ -326,11 +326,11 @@ export function unpark(messages: readonly ComposerMessage[]): void {
   saveUnsent();
 }
 
-/** This window knows by now what became of the turn before the messages that were left. */
+/** This page knows by now what it can of the turn before the messages that the last one has left. */
 export function takeUpQueue(chatId: string, { goesOn }: { goesOn: boolean }): void {
-  for (const message of workOf(chatId).queue)
-    if (message.parked === "left") message.parked = goesOn ? undefined : "held";
-  saveUnsent();
+  const left = workOf(chatId).queue.filter(({ parked }) => parked === "left");
+  for (const message of left) message.parked = goesOn ? undefined : "held";
+  if (left.length > 0) saveUnsent();
 }
 
 /** The messages that wait for one agent go to another. Each keeps its mode. */

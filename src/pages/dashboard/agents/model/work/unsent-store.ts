@@ -4,8 +4,6 @@ import { readStoredJson, writeStored, writeStoredJson } from "../../../../shared
 import type { Unsent } from "./unsent.ts";
 
 const UNSENT_KEY = "tamsel_agent_unsent_messages";
-/** This key is in the store that outlives a reload of the page, but not its window. */
-const SAME_WINDOW_KEY = "tamsel-composer-run";
 
 interface AllUnsent {
   queued: Unsent[];
@@ -22,7 +20,6 @@ export function storeUnsent(unsent: AllUnsent): void {
 export function readUnsent(): AllUnsent {
   const { appRun, queued, handedOver } = fieldsOf(readStoredJson(UNSENT_KEY));
   const isNewRun = appRun !== window.zpDash.appRun;
-  const isNewWindow = firstLoadOfWindow();
   const restore = (list: unknown): Unsent[] =>
     listOf(list)
       .filter(isUnsent)
@@ -32,20 +29,10 @@ export function readUnsent(): AllUnsent {
           ...message,
           takingBack: false,
           asking: false,
-          parked: isNewRun ? "held" : (message.parked ?? (isNewWindow ? "left" : undefined)),
+          parked: isNewRun ? "held" : (message.parked ?? "left"),
         },
       }));
   return { queued: restore(queued), handedOver: restore(handedOver) };
-}
-
-function firstLoadOfWindow(): boolean {
-  try {
-    const first = sessionStorage.getItem(SAME_WINDOW_KEY) === null;
-    sessionStorage.setItem(SAME_WINDOW_KEY, "1");
-    return first;
-  } catch {
-    return true;
-  }
 }
 
 function isUnsent(entry: unknown): entry is Unsent {

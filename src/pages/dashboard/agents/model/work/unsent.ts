@@ -42,8 +42,8 @@ export interface ComposerMessage {
   asking?: boolean;
   /**
    * It stands in its chat as not sent yet. What is held, as by Stop, goes only when the user sends it. What is paused, as
-   * by a failed turn or a question of the agent's, also goes on behind their next message. What was left waiting by a
-   * closed window goes on once the next one sees the turn before it run or end well. Otherwise it is held.
+   * by a failed turn or a question of the agent's, also goes on behind their next message. What was left waiting when the
+   * page ended goes on if the next one sees the turn before it run or end well. Otherwise it is held.
    */
   parked?: "held" | "paused" | "left";
 }
