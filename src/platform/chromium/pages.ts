@@ -92,8 +92,7 @@ export class AppPage implements Page {
   /** The beginning of a long message whose end is still on its way. */
   #pieces: string[] = [];
   #state: "waiting" | "loading" | "loaded" | "crashed" | "destroyed" = "waiting";
-  /** What the page has not heard yet. One that hangs hears it only once it has been loaded again. */
-  readonly #news = new Set<ToPage>();
+  #queue: ToPage[] = [];
   #zoom = 0;
   #focused = false;
   #ignoresMenu = false;
@@ -286,8 +285,8 @@ export class AppPage implements Page {
   send(channel: string, payload: unknown): void {
     if (this.#state === "destroyed") return;
     const push: ToPage = { kind: "push", channel, payload };
-    this.#news.add(push);
     if (this.#state === "loaded") this.#post(push);
+    else this.#queue.push(push);
   }
 
   /** The menu's keys changed, or which keys are watched. */
@@ -315,10 +314,9 @@ script.start(${facts}, bridge.install);
   }
 
   #becomeLoaded(): void {
-    const news = [...this.#news];
     this.#state = "loaded";
     this.#signals.loaded.emit();
-    for (const message of news) this.#post(message);
+    for (const message of this.#queue.splice(0)) this.#post(message);
   }
 
   async #answer(call: number, ask: () => Promise<unknown>): Promise<void> {
@@ -336,10 +334,10 @@ script.start(${facts}, bridge.install);
   }
 
   #post(message: ToPage): void {
-    if (this.#endpoint) this.#postText(writePlainData(message, base64), () => this.#news.delete(message));
+    if (this.#endpoint) this.#postText(writePlainData(message, base64));
   }
 
-  #postText(text: string, heard = () => {}): void {
+  #postText(text: string): void {
     const surface = this.#surface;
     if (!surface || !this.#endpoint) return;
     this.#unacknowledged++;
@@ -360,7 +358,7 @@ script.start(${facts}, bridge.install);
     let from = 0;
     for (; text.length - from > PIECE_CHARS; from += PIECE_CHARS)
       call("function(t){this.gather(t)}", text.slice(from, from + PIECE_CHARS)).catch(() => {});
-    call("function(t){this.receive(t)}", text.slice(from)).then(heard).then(acknowledge, acknowledge);
+    call("function(t){this.receive(t)}", text.slice(from)).then(acknowledge, acknowledge);
   }
 
   /** One timer for all messages: a page that has heard none of them for so long has stopped responding. */
