@@ -56,7 +56,9 @@ export const KNOWLEDGE_PATHS: Record<string, RealCase> = {
     const { send, countsIn } = await open(pc);
     given(await send());
     assert.deepEqual(countsIn(pc.model.received("Build it")[0]), ALL_ONCE);
-    given(await pc.send("Paint it", { coderChoiceId: pc.otherChoice! }));
+    // Where this is a command, it goes alone.
+    for (const text of ["/compact", "Paint it"])
+      given(await pc.send(text, { coderChoiceId: pc.otherChoice! }));
     assert.deepEqual(countsIn(pc.otherModel?.received("Paint it")[0]), ALL_ONCE);
 
     given(await pc.send("Sand it", { coderChoiceId }));

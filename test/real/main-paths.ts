@@ -6,18 +6,20 @@ import { setTimeout as wait } from "node:timers/promises";
 import { GO_ON, GO_ON_WORDS } from "../../src/common/rules/chats/going-on.ts";
 import { answerTextOf, turnAnswer } from "../../src/common/rules/chats/turn-answer.ts";
 import { turnsOf } from "../../src/common/rules/chats/turns.ts";
-import { jobsBeside } from "../../src/main/jobs/jobs.fixture.ts";
+import { cliOf } from "../../src/common/rules/clis/agent-clis.ts";
+import { jobsBeside, untilFile } from "../../src/main/jobs/jobs.fixture.ts";
 import { createOutputs } from "../../src/main/outputs/index.ts";
 import { createProjectChanges } from "../../src/main/project-changes/index.ts";
 import { reviewsBeside } from "../../src/main/review/reviews.fixture.ts";
 import { schedulesBeside } from "../../src/main/schedules/beside.fixture.ts";
+import { createSkills } from "../../src/main/skills/index.ts";
 import { openGreet } from "../../src/main/tools/greet.fixture.ts";
 import { given } from "../../src/main/turns/agents.fixture.ts";
 import type { Refusal } from "../../stand-ins/agent-cli/script.ts";
 import { git, repository } from "../git.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
-import type { RealCase, RealComputer } from "./computer.ts";
+import type { OpenComputer, RealCase, RealComputer } from "./computer.ts";
 import { conversationOf, type Reply } from "./model-server.ts";
 
 const ASK = { approvalLevel: "ask" } as const;
@@ -33,6 +35,46 @@ async function goesOnFromHalf(pc: RealComputer): Promise<void> {
   given(await pc.send(GO_ON_WORDS));
   const told = conversationOf(pc.model.received(GO_ON)[0]);
   assert.equal(told.split(HALF).length - 1, 1, pc.rows().join("\n"));
+}
+
+/** `answers` has what the model says to what the command makes of itself. The next message brings what it left out. */
+async function commandAroundJob(open: OpenComputer, command: string, answers: Record<string, string>) {
+  const settled = "jobs have settled";
+  const pc = await open({
+    script: {
+      "/greet Ada": [[{ tool: "Skill", input: { skill: "greet", args: "Ada" } }]],
+      "Build it": [
+        [{ run: `tamsel-job start --key build --command '${untilFile("go")}' --verify true` }],
+        [{ say: "Started." }],
+      ],
+      [settled]: [[{ say: "Built." }]],
+      "And now": [[{ say: "Ready." }]],
+      ...Object.fromEntries(Object.entries(answers).map(([cue, say]) => [cue, [[{ say }]]])),
+    },
+  });
+  const own = cliOf(pc.saved().coderChoiceId) === "claude" ? ".claude/commands" : ".config/opencode/command";
+  pc.write(`../home/${own}/greet.md`, "Greet $ARGUMENTS\n");
+  const { host, rooms, turns, zp, events } = pc.app();
+  const { participants } = jobsBeside(pc.app());
+  turns.setParticipants([...participants, ...Object.values(createSkills(host, rooms).participants)]);
+  const runs = () => Object.keys(answers).flatMap(pc.model.received).length;
+
+  given(await pc.send(command));
+  const before = runs();
+  const building = pc.send("Build it");
+  await until(() => events.findLast((event) => event.kind === "job-wait")?.waiting);
+  given(await zp.chatRelease(pc.chat));
+  const beside = pc.send(command);
+  await until(() => runs() === before + 1);
+  pc.write("go", "");
+  for (const turn of [building, beside]) given(await turn);
+  assert.equal(pc.model.received(settled).length, 1);
+  given(await pc.send(command));
+  assert.equal(runs(), before + 2);
+  given(await pc.send("And now"));
+  const [built, now] = ["Build it", "And now"].map((cue) => conversationOf(pc.model.received(cue)[0]));
+  assert.equal(built!.split("Tamsel long-running jobs:").length - 1, 1);
+  assert.match(now!, /Existing job records.*And now/s);
 }
 
 export const MAIN_PATHS: Record<string, RealCase> = {
@@ -84,6 +126,15 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     assert.equal(pc.file("../home/ran"), null);
     assert.doesNotMatch(conversationOf(pc.model.received("Look at it").at(-1)), / RAN/);
   },
+
+  "commands work: one of the user's own runs before, beside and after a job": (open) =>
+    // Claude's model is told the name, and has the command run. The second time it is only reminded of it.
+    commandAroundJob(open, "/greet Ada", { "Greet Ada": "Hello.", "already loaded above": "Hello again." }),
+  "commands work: /compact sums up beside and after a job": (open) =>
+    commandAroundJob(open, "/compact", {
+      "a <summary> block": "<summary>The quince summary.</summary>",
+      "the summary process": "The quince summary.",
+    }),
 
   async "every word at the end is the answer, whatever it sounds like"(open) {
     const ends = "Running `npm start` serves the shop.\n\nIf you like, I'll add a test next.";

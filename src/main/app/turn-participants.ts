@@ -65,7 +65,6 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     domains.projectChanges.participants.moveNote,
     domains.context.participants.note,
     own.chatNotes,
-    // Its text is the last before the user's words.
     domains.skills.participants.namedSkills,
     domains.attachments.participant,
     own.streamedWords,

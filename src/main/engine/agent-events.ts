@@ -50,6 +50,8 @@ interface Happenings {
   "model-fallback": { asked: string; model: string; trigger?: string; text?: string };
   /** About this send only; never saved. */
   note: { text: string };
+  /** The message is a command of the CLI's, which has to come first. So the agent was told nothing else with it. */
+  command: unknown;
   /** Exactly one `approval-closed` follows, before `done`. */
   approval: { approval: ApprovalRequest };
   "approval-closed": { requestId: string; outcome: ApprovalOutcome; message: string };

@@ -15,6 +15,8 @@ import { TurnApprovals } from "./turn/turn-approvals.ts";
 import { stoppedBeforeStart, untilStopped } from "./turn/turn-result.ts";
 
 export interface SendOptions {
+  /** What the agent is told before the message. A command goes without it, and a `command` event says so. */
+  preface?: string;
   /** Only a kept process takes them. Their paths are in the prompt either way. */
   images?: readonly ImageBlock[];
   /** The paths of the files that the user has attached. The agent may read these. */
@@ -55,7 +57,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
   /** Runs one turn. Its resolution is the only certain end of it, and it never rejects. */
   async send(prompt: string, options: SendOptions = {}): Promise<TurnResult> {
     if (this.#busy) return turnFailure("That agent is still answering.");
-    const setup = this.#setupFor(prompt);
+    const setup = this.#setupFor(prompt, options.preface);
     if (!setup) return turnFailure("Unknown model");
 
     const turn = this.#newTurn(setup, options);
@@ -64,7 +66,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     const result = await this.#run(turn).catch((error) => turnFailure(messageOf(error)));
     turn.settled = true;
     this.#busy = false;
-    if (result.ok && this.sessionId && !turn.adopt) this.standingSent = true;
+    if (result.ok && this.sessionId && !turn.adopt && !turn.isCommand) this.standingSent = true;
     if (!turn.stopped || result.outcome === "stopped") return result;
     const { sessionId, exitCode } = result;
     return { ok: false, outcome: "stopped", sessionId, exitCode };
@@ -149,7 +151,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     return kept ? kept.runner.run(turn, kept.pool, runOneShot) : runOneShot();
   }
 
-  #setupFor(prompt: string): TurnSetup | undefined {
+  #setupFor(words: string, preface = ""): TurnSetup | undefined {
     const choice = this.#services.models.findChoice(this.#settings.choiceId);
     // The choice comes from the chat's file, and a model that begins with a dash could pass for a flag.
     if (!choice || choice.model.startsWith("-")) return undefined;
@@ -159,7 +161,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
       settings: this.#settings,
       standingSent: this.standingSent,
     };
-    return turnSetup(prompt, this.#engines[choice.cli], input);
+    return turnSetup({ words, preface }, this.#engines[choice.cli], input);
   }
 
   #updateOf({ choice }: TurnSetup): Promise<unknown> | undefined {
@@ -199,6 +201,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
         if (event.kind === "done") this.#approvals.closeApprovals("ended");
         this.#tell(event);
       },
+      isCommand: false,
       stopped: false,
       settled: false,
     };

@@ -131,6 +131,26 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.match(pc.prompts[1]!, /Servers still running and ready from before: dev\./);
   });
 
+  test("a command is told of no job, and the agent hears of them right after it", async (t) => {
+    const pc = await openChat(t);
+    const runsCommand: Script = (agent) =>
+      agent.tell(
+        { kind: "command" },
+        { kind: "session", sessionId: "thread" },
+        { kind: "text", text: "Summed up." },
+      );
+    pc.app().stopWatch();
+    pc.plays(
+      runsCommand,
+      pc.says("Have you signed in?", ["start", ...BUILD, "true"], () => ended(pc.root, "build")),
+      runsCommand,
+    );
+    for (const text of ["/compact", "Build it", "/compact"]) given(await pc.send(text));
+    assert.equal(pc.prompts.length, 2);
+    assert.match(pc.prompts[0]!, /Tamsel long-running jobs:.*User request:\nBuild it$/s);
+    assert.match(pc.prompts[1]!, /jobs have settled:\n\[\{"key":"build","status":"succeeded"/);
+  });
+
   test("a job whose report meets a limit is said to have ended all the same", async (t) => {
     const pc = await openChat(t);
     pc.plays(pc.says("On it.", ["start", ...BUILD, WAITS]), () => ({

@@ -76,7 +76,7 @@ export function namedSkills({ home }: Host, { clis, turns }: SkillsNeeds, catalo
   return {
     name: "named-skills",
     begin: (turn) => ({
-      brief() {
+      explain() {
         const { address, message, cli } = turn;
         const named = cli ? namedIn(message.text, address.repoPath) : [];
         if (!cli || named.length === 0) return undefined;

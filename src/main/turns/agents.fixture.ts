@@ -61,9 +61,9 @@ export class ScriptedAgent extends EventEmitter implements ChatAgent {
     for (const event of events) this.emit("event", event);
   }
 
-  async send(prompt: string, options: SendOptions = {}): Promise<TurnResult> {
+  async send(words: string, options: SendOptions = {}): Promise<TurnResult> {
     this.sendOptions = options;
-    this.prompt = prompt;
+    this.prompt = (options.preface ?? "") + words;
     const objection = await options.objection?.();
     if (objection) return turnFailure(objection);
     const end = await Promise.race([this.#script()(this), this.#stop.promise]);

@@ -28,13 +28,13 @@ export function followHearing(
   agent: ChatAgent,
 ): (result: TurnResult) => void {
   const { address, request, chat, knows, threadKey } = turn;
-  // A turn that the CLI began by itself was sent nothing.
-  const isBriefed = !request.adopt;
-  const knowsAll = isBriefed || unheard(chat.messages, knows.heardThrough).length === 0;
+  // A turn that the CLI began by itself was sent nothing, and a command goes alone.
+  let isBriefed = !request.adopt;
   let isHeard = false;
   let isOver = false;
 
   function note(): void {
+    const knowsAll = isBriefed || unheard(chat.messages, knows.heardThrough).length === 0;
     chats.noteKnowledge(address, threadKey, {
       heardThrough: knowsAll ? turn.userRowId : knows.heardThrough,
       told: isBriefed ? { ...knows.told, ...hooks.told(), mode: modeTold(turn.settings) } : knows.told,
@@ -42,6 +42,7 @@ export function followHearing(
   }
 
   agent.on("event", (event) => {
+    if (event.kind === "command") isBriefed = false;
     if (isHeard || isOver || !SIGNS.has(event.kind)) return;
     if (event.kind === "text" && isSignOutLine(event.text)) return;
     isHeard = true;

@@ -19,6 +19,7 @@ test("participants add to the prompt and the rows in the list's order, and the t
   const secondAnswered = Promise.withResolvers<void>();
   const first = inTurns((turn) => ({
     brief: () => secondAnswered.promise.then(() => "Plan. "),
+    explain: () => "Of this word: ",
     rowFields: (row) => (row.kind === "tool" ? { planStep: steps.at(-1) } : undefined),
     onEvent: (event) => steps.push(`saw ${event.kind}`),
     beforeClosingRow: () =>
@@ -50,7 +51,9 @@ test("participants add to the prompt and the rows in the list's order, and the t
   assert.deepEqual(outcome, { ok: true, stopped: false, error: "", summary: "closed by meta" });
   assert.deepEqual(steps, ["snapshot before the send", "saw session", "saw tool"]);
   const { prompt, sendOptions, options } = app.engine.last;
-  assert.deepEqual([prompt, sendOptions?.adopt, options.choiceId], ["Plan. Memory. Go", true, HAIKU]);
+  assert.deepEqual([sendOptions.adopt, options.choiceId], [true, HAIKU]);
+  // A command of the CLI's goes without the preface.
+  assert.deepEqual([prompt, sendOptions.preface], ["Plan. Memory. Of this word: Go", "Plan. Memory. "]);
   const saved = onDisk(chat);
   assert.deepEqual(rowsOf(saved), ["user: Go", "tool: a.ts", "schedule: Card", "meta", "error: Afterword"]);
   assert.partialDeepStrictEqual(saved.messages, [{ planStep: "saw tool" }, { model: { choiceId: HAIKU } }]);
@@ -212,6 +215,7 @@ test("a participant that fails in every hook costs the turn and the others nothi
     rowFields: fail,
     prepare: reject,
     brief: reject,
+    explain: reject,
     chooseModel: fail,
     objection: fail,
     wrap: fail,

@@ -83,9 +83,12 @@ export interface TurnHooks {
   prepare?(): Awaitable<void>;
   /**
    * Text for the agent to read before the message, once everybody is prepared. The disk may still be taking the message.
-   * Asked only where one is sent. All are asked at once, and their texts joined in order.
+   * Asked only where one is sent. All are asked at once, and their texts joined in order. A command of the agent's CLI
+   * goes without them, and whatever isn't `told` then has to come with the next message.
    */
   brief?(): Awaitable<string | undefined>;
+  /** Text about the message itself, as `brief` is asked. It goes right before the user's words, so they are no command. */
+  explain?(): Awaitable<string | undefined>;
   /**
    * Another model of the chat's CLI for this turn. Asked once the message is saved, and as `brief` is. Join and
    * start-ahead go by the chat's stored model, so the participant stores its choice too.

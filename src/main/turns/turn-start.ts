@@ -217,7 +217,9 @@ function prepareStart(services: TurnServices, turn: Turn, hooks: TurnRunner) {
   const { chat, settings, request } = turn;
   const prepared = hooks.together("prepare");
   // A turn that the CLI began by itself is sent no text.
-  const texts = prepared.then(() => (request.adopt ? [] : hooks.together("brief")));
+  const texts = prepared.then(() =>
+    request.adopt ? [] : Promise.all([hooks.together("brief"), hooks.together("explain")]),
+  );
   const launched = prepared.then(() => launchOf(services, turn));
   // Whoever asks for it is told.
   launched.catch(() => {});
@@ -306,7 +308,7 @@ async function askAgent(
   const chosenModel = () => (adopt ? [] : hooks.together("chooseModel"));
   const ready = await unlessStopped(stopped, () => Promise.all([start.texts, chosenModel()]));
   if (!ready || stopped.aborted) return STOPPED;
-  const [texts, [chosen]] = ready;
+  const [[briefs = [], notes = []], [chosen]] = ready;
   if (chosen) turn.settings = chatTurnSettings(services, address.repoPath, { ...chat, ...chosen });
   const { settings } = turn;
   const objection = objectionToAgent(settings) || hooks.call("objection").find(Boolean);
@@ -328,9 +330,10 @@ async function askAgent(
   const options = await unlessStopped(stopped, () => hooks.together("beforeSend", agent));
   if (!options || stopped.aborted) return STOPPED;
   services.runtimes.toldLast.set(address.chatId, { ...settings, account: turn.login?.account });
+  const preface = onlyDrawn(briefs.join(""));
   const answer = agent.send(
-    onlyDrawn(texts.join("")) + text,
-    Object.assign({ adopt, attached: attachments.map(({ path }) => path) }, ...options),
+    onlyDrawn(notes.join("")) + text,
+    Object.assign({ preface, adopt, attached: attachments.map(({ path }) => path) }, ...options),
   );
   stopped.addEventListener("abort", () => agent.stop());
   if (stopped.aborted) agent.stop();

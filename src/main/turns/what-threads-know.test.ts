@@ -191,6 +191,17 @@ const JOURNEYS: Record<string, (pc: Pc) => Promise<unknown>> = {
     await pc.ask();
     pc.app().engine.heldOtherwise.clear();
   },
+  async "a command to another agent, which is told nothing else"(pc) {
+    await pc.ask();
+    pc.app().engine.next.push((agent) =>
+      agent.tell(
+        { kind: "command" },
+        { kind: "session", sessionId: "compacted" },
+        { kind: "text", text: "Nothing to compact." },
+      ),
+    );
+    given(await pc.say("/compact", CODEX));
+  },
   async "a background report"(pc) {
     await pc.ask();
     pc.app().engine.adoptable.add(pc.address.chatId);

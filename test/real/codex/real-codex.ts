@@ -13,6 +13,7 @@ export const REAL_CODEX: RealCli = {
   choiceId: "codex:gpt-5.5",
   wire: CODEX_WIRE,
   skips: {
+    "commands work": "It takes every message as words.",
     "approvals: ": "At Ask it works in the project unasked, and asks only to leave it.",
     "a subagent works": "A turn never waits for a subagent unless the model says so.",
     "when it has to end the process": "An interrupt is enough.",

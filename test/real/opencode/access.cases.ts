@@ -321,6 +321,22 @@ export const CASES: Record<string, RealCase> = {
     );
   },
 
+  async "at Ask a skill of the project's that the user names is read, and the shell lines in it don't run"(
+    open,
+  ) {
+    const pc = await open({ script: { "/lint it": [[{ say: "Linted." }]] } });
+    const { host, rooms, turns } = pc.app();
+    turns.setParticipants(Object.values(createSkills(host, rooms).participants));
+    // OpenCode offers every such skill as a command.
+    const file = ".claude/skills/lint/SKILL.md";
+    pc.write(file, "---\nname: lint\ndescription: Lints.\n---\nLint it. !`touch ~/ran`\n");
+    given(await pc.send("/lint it", { approvalLevel: "ask" }));
+    assert.ok(
+      conversationOf(pc.model.received("/lint it")[0]).includes(`read ${join(pc.project, file)} now`),
+    );
+    assert.equal(pc.file("../home/ran"), null);
+  },
+
   async "planner opens what the composer points it at: a file elsewhere, a long paste and another agent's skill"(
     open,
   ) {

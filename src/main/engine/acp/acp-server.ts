@@ -89,12 +89,15 @@ export class AcpServer extends KeptProcess {
       await within(this.#clock, ANNOUNCED_MS, this.#announced.promise, undefined);
   }
 
-  /** Any other text with a slash in front, such as a path, would be lost as a command that nobody knows. */
-  isCommand(text: string): boolean {
+  /**
+   * Any other text with a slash in front, such as a path, would be lost as a command that nobody knows. `mayRunOwn` also
+   * allows those that are announced, among them the user's own.
+   */
+  isCommand(text: string, mayRunOwn: boolean): boolean {
     const [first = "", ...others] = text.trim().split(/\s+/);
+    if (first.startsWith("/") && this.#commands.includes(first.slice(1))) return mayRunOwn;
     // OpenCode knows this one without announcing it.
-    if (first === "/compact" && others.length === 0) return true;
-    return first.startsWith("/") && this.#commands.includes(first.slice(1));
+    return first === "/compact" && others.length === 0;
   }
 
   /** The answer to a request that no user sees. Undefined for one that the app does not serve. */

@@ -301,9 +301,9 @@ test("Stop keeps a process that confirms it and ends one that doesn't, and eithe
   }
 });
 
-test("only what the CLI has announced is a command, and a turn without a word of an answer has failed", async () => {
+test("only what the CLI has announced is a command and goes alone, and a turn without a word of an answer has failed", async () => {
   for (const id of CLIS) {
-    const { cli, world } = await turnOf(id);
+    const { cli, world } = await turnOf(id, { mode: "build" });
     const availableCommands = [{ name: "deploy" }];
     cli.print(acp.text("Hi."), acp.update({ sessionUpdate: "available_commands_update", availableCommands }));
     await answerLast(cli);
@@ -314,26 +314,52 @@ test("only what the CLI has announced is a command, and a turn without a word of
       ["/compact", true],
       ["/compact layout is wrong", false],
     ] as const) {
-      const options = { ...CHAT, choiceId: ACP_CHOICES[id], sessionId: "s1", standingSent: true };
-      const { sent } = await world.begin(options, text);
+      const options = { ...CHAT, choiceId: ACP_CHOICES[id], sessionId: "s1", mode: "build" };
+      const { sent } = await world.begin(options, text, { preface: "Roses first.\n" });
       await serveUntil(world.puppets);
       const [{ text: told } = {}] = recordsOf(paramsOf(cli, /prompt/).at(-1)?.prompt);
-      assert.equal(told, isCommand ? text : `User request:\n${text}`, id);
+      if (isCommand) assert.equal(told, text, id);
+      else assert.match(String(told), new RegExp(`Roses first\\.\\n${text}$`), id);
       await answerLast(cli);
       assert.match((await sent).error ?? "", /ended the turn without answering/);
     }
   }
 });
 
-test("a resumed Grok hears its rules in its first message only", async () => {
-  const options = { mode: "build", sessionId: "s1" };
-  const { cli, world } = await turnOf("grok", options);
+test("a Planner of OpenCode's can be summed up, and runs no command of the user's, which may hold shell lines", async () => {
+  const { cli, world } = await turnOf("opencode", PLANNER);
+  const availableCommands = [{ name: "deploy" }];
+  cli.print(acp.update({ sessionUpdate: "available_commands_update", availableCommands }));
   await answerLast(cli);
-  await turnOf("grok", options, undefined, world);
-  const { rules } = fieldsOf(paramsOf(cli, /resume/)[0]?._meta);
+  for (const text of ["/compact", "/deploy"]) {
+    const choiceId = ACP_CHOICES.opencode;
+    await world.begin({ ...CHAT, ...PLANNER, choiceId, sessionId: "s1", standingSent: true }, text);
+    await answerLast(await serveUntil(world.puppets));
+  }
   assert.deepEqual(
-    paramsOf(cli, /prompt/).map(({ prompt }) => recordsOf(prompt)[0]?.text),
-    [`${rules}\n\nUser request:\nHello`, "Hello"],
+    paramsOf(cli, /prompt/)
+      .map(({ prompt }) => recordsOf(prompt)[0]?.text)
+      .slice(1),
+    ["/compact", "User request:\n/deploy"],
+  );
+});
+
+test("a resumed Grok hears its rules once, in the first message that isn't a command", async () => {
+  const world = puppetEngine();
+  const options = { ...CHAT, choiceId: ACP_CHOICES.grok, mode: "build", sessionId: "s1" };
+  for (const text of ["/compact", "Hello", "Again"]) {
+    await world.begin(options, text);
+    if (text === "/compact")
+      (await serveUntil(world.puppets, "session/resume")).print(
+        acp.update({ sessionUpdate: "available_commands_update", availableCommands: [] }),
+      );
+    await answerLast(await serveUntil(world.puppets));
+  }
+  const [cli] = world.puppets;
+  const { rules } = fieldsOf(paramsOf(cli!, /resume/)[0]?._meta);
+  assert.deepEqual(
+    paramsOf(cli!, /prompt/).map(({ prompt }) => recordsOf(prompt)[0]?.text),
+    ["/compact", `${rules}\n\nUser request:\nHello`, "Again"],
   );
 });
 

@@ -70,7 +70,7 @@ export class AcpTurn extends KeptTurn {
     const answer = await server.prompt(this.#message());
     if (this.over) return;
     if (answer.ok) {
-      server.owesRules = false;
+      if (!this.turn.isCommand) server.owesRules = false;
       this.#endOn(answer.result);
     } else if (savedId && !this.#hasBegun && UNUSABLE_SESSION.test(answer.error)) {
       this.finish(lostSessionEnding(this.turn));
@@ -150,7 +150,7 @@ export class AcpTurn extends KeptTurn {
           .finally(() => this.over || turn.emit({ kind: "opening", program: "" }));
       }
       if (goesOn()) await this.#plan.cli.configure(server, this.#plan.settings);
-      if (goesOn()) await server.hearCommandsFor(turn.setup.turnPrompt);
+      if (goesOn()) await server.hearCommandsFor(turn.setup.words);
     } catch (error) {
       if (!(error instanceof AcpRefusal)) throw error;
       refusal = error.message;
@@ -176,9 +176,10 @@ export class AcpTurn extends KeptTurn {
   #message(): Fields[] {
     const { owesRules, access } = this.#server;
     const { takesImages, runsTypedCommands } = this.#plan.cli;
-    const words = withStanding(this.turn.setup.turnPrompt, owesRules ? access.rules : "");
-    const mayBeCommand = !(runsTypedCommands && access.planning) && this.#server.isCommand(words);
-    const text = mayBeCommand ? words : asWords(words);
+    const mayRunOwn = !(runsTypedCommands && access.planning);
+    const isCommand = this.#server.isCommand(this.turn.setup.words, mayRunOwn);
+    const message = this.messageText(isCommand);
+    const text = isCommand ? message : asWords(withStanding(message, owesRules ? access.rules : ""));
     const images = takesImages ? this.turn.images : [];
     return [
       { type: "text", text },

@@ -53,6 +53,19 @@ test("the turns of a chat share one process, and each is told its own share of t
   assert.equal(puppets.length, 1);
 });
 
+test("only a command of Claude's own goes without what stands before the user's words", async () => {
+  for (const [text, isCommand] of [
+    ["/compact", true],
+    ["/compact layout is wrong", false],
+    ["/deploy staging", false],
+    ["/etc/hosts", false],
+  ] as const) {
+    const { cli } = await puppetEngine().begin(CHAT, text, { preface: "Roses first.\n" });
+    const told = isCommand ? text : `Roses first.\n${text}`;
+    assert.deepEqual(fieldsOf(cli.heard[0]?.message).content, [{ type: "text", text: told }]);
+  }
+});
+
 test("pictures go ahead of the text", async () => {
   const image = { type: "image", source: { type: "base64", media_type: "image/png", data: "AA" } } as const;
   const { cli } = await puppetEngine().begin(CHAT, "Look", { images: [image] });

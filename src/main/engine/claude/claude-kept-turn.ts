@@ -40,6 +40,7 @@ import {
   claudeStartsTurn,
   control,
   hasCompacted,
+  isClaudeCommand,
   NOBODY_TO_ASK,
   NOT_ASKING,
 } from "./claude-protocol.ts";
@@ -80,9 +81,12 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     const { turn, entry } = this;
     this.#asked = turn.adopt;
     for (const record of entry.pendingLines.splice(0)) entry.deliver(record);
-    if (!this.#asked && !turn.stopped && !entry.send(claudeMessage(turn.setup.turnPrompt, turn.images))) {
-      this.reader.protocolError = "Tamsel could not send the message to Claude.";
-      entry.process.kill();
+    if (!this.#asked && !turn.stopped) {
+      const text = this.messageText(isClaudeCommand(turn.setup.words));
+      if (!entry.send(claudeMessage(text, turn.images))) {
+        this.reader.protocolError = "Tamsel could not send the message to Claude.";
+        entry.process.kill();
+      }
     }
     this.#asked = true;
     turn.liveJoin = this;

@@ -1,6 +1,6 @@
 /** What the app and a kept Claude process say to each other beside the conversation. */
 import type { ClaudeReply } from "../../../common/rules/approvals/approval-claude.ts";
-import { TAKES_NO_WORD } from "../../../common/rules/clis/claude-commands.ts";
+import { CLAUDE_BUILTINS, TAKES_NO_WORD } from "../../../common/rules/clis/claude-commands.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import type { Answer, Dialect } from "../processes/line-protocol.ts";
@@ -60,6 +60,12 @@ export const CLAUDE_DIALECT: Dialect = {
 export function claudeMessage(words: string, images: readonly ImageBlock[] = []): Fields {
   const text = isSentence(words) ? asWords(words) : words;
   return { type: "user", message: { role: "user", content: [...images, { type: "text", text }] } };
+}
+
+/** A skill or command of the user's is none: its name stands before the words, and Claude runs it with a tool. */
+export function isClaudeCommand(words: string): boolean {
+  const [, name = ""] = /^\/(\S+)/.exec(words) ?? [];
+  return CLAUDE_BUILTINS.has(name) && !isSentence(words);
 }
 
 function isSentence(words: string): boolean {

@@ -42,6 +42,9 @@ interface SetupInput {
 
 /** A turn and a start ahead use the same setup, so that the process of the one fits the other. */
 export interface TurnSetup extends SetupInput {
+  /** The message alone. */
+  words: string;
+  /** The message behind all that the agent is told with it. */
   turnPrompt: string;
   /** Where its processes start. */
   folder: string;
@@ -60,7 +63,11 @@ export interface TurnSetup extends SetupInput {
   launch(args: readonly string[], fixedEnv?: Environment): Launch;
 }
 
-export function turnSetup(prompt: string, rules: StartRules, input: SetupInput): TurnSetup {
+export function turnSetup(
+  { words, preface }: { words: string; preface: string },
+  rules: StartRules,
+  input: SetupInput,
+): TurnSetup {
   const { settings, choice } = input;
   const { shell, models } = input.services;
   const own = { ...rules.env?.(settings), ...settings.env };
@@ -75,7 +82,8 @@ export function turnSetup(prompt: string, rules: StartRules, input: SetupInput):
     facts: {},
     // One that is gone has to be told of, as with any other program.
     folder: rules.startsAtHome && existsSync(settings.cwd) ? shell.home : settings.cwd,
-    turnPrompt: withStanding(prompt, standing, isChat ? rules.workStyle : undefined),
+    words,
+    turnPrompt: withStanding(preface + words, standing, isChat ? rules.workStyle : undefined),
     effort: levelOf(models, choice, settings.effort),
     env: () => shell.runEnv(own),
     async learnFacts() {

@@ -71,6 +71,15 @@ export abstract class KeptTurn implements Holder {
     return this.turn.stopped || this.limit.struck;
   }
 
+  /** The message as it goes out. The CLI knows a command only by its place, so nothing stands before one. */
+  protected messageText(isCommand: boolean): string {
+    const { turn } = this;
+    if (!isCommand) return turn.setup.turnPrompt;
+    turn.isCommand = true;
+    turn.emit({ kind: "command" });
+    return turn.setup.words;
+  }
+
   /** A timer that ends with the turn. */
   protected after(ms: number, act: () => void): void {
     this.#timers.push(this.turn.setup.services.clock.after(ms, act));

@@ -41,6 +41,8 @@ export interface Turn {
   /** Listeners run at once and may stop the turn, so what was true before this call need not be after it. */
   emit(event: AgentEvent): void;
 
+  /** The message is a command of the CLI's, and went alone. */
+  isCommand: boolean;
   /** Stop was requested. A runner that waits without having set `terminate` checks this afterwards. */
   stopped: boolean;
   /** The end is decided. From here on nothing stops or joins the turn. */

@@ -68,6 +68,8 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   readonly #known = new Set<string>();
   /** Those whose outcome the present run is told. */
   #telling: Job[] = [];
+  /** The present run was told nothing but the user's message. */
+  #isCommand = false;
   /** Those that this turn has waited for. */
   readonly #settled = new Set<string>();
 
@@ -78,6 +80,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     this.#toldSession = parts.isTold ? parts.sessionId : "";
     parts.agent.on("event", (event) => {
       if (event.kind === "session") this.#sessionId = event.sessionId || this.#sessionId;
+      if (event.kind === "command") this.#isCommand = true;
       if (event.kind === "text") this.#wordsOfRun.push(event.text);
       if (event.kind === "done") return;
       this.emit("event", parts.notes.labelled(event));
@@ -128,11 +131,10 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     const earlier = jobs.list();
     for (const { key } of earlier) for (const set of [this.#earlier, this.#handled]) set.add(key);
     // An adopted run is sent no text, so it hears of nothing.
-    const ended = options.adopt ? [] : earlier.filter((job) => !awaited(job) && concerns(job));
-    for (const { key } of ended) this.#known.add(key);
-    this.#telling = ended;
-    const preface = this.#instructions() + earlierJobsNote(earlier);
-    let result = await this.#run(preface ? `${preface}\nUser request:\n${prompt}` : prompt, options);
+    this.#telling = options.adopt ? [] : earlier.filter((job) => !awaited(job) && concerns(job));
+    const own = this.#instructions() + earlierJobsNote(earlier);
+    const preface = (own && `${own}\nUser request:\n`) + (options.preface ?? "");
+    let result = await this.#run(prompt, { ...options, preface });
 
     for (;;) {
       const next = await this.#afterRun(result);
@@ -151,11 +153,15 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
 
   async #run(message: string, options?: SendOptions): Promise<TurnResult> {
     this.#wordsOfRun = [];
+    this.#isCommand = false;
     this.#parts.notes.runBegins();
     const result = await this.#parts.agent.send(message, options);
+    if (this.#isCommand) this.#telling = [];
+    for (const { key } of this.#telling) this.#known.add(key);
     // When the app ends in the middle of a run, the user has heard of nothing, and the next start reports them.
     if (result.ok || !this.#parts.isQuitting()) this.#parts.jobs.markReported(this.#telling);
-    if ((result.ok || isResumable(result)) && !options?.adopt) this.#toldSession = this.#sessionId;
+    const isTold = (result.ok || isResumable(result)) && !options?.adopt && !this.#isCommand;
+    if (isTold) this.#toldSession = this.#sessionId;
     this.#parts.notes.tell();
     return result;
   }
@@ -236,7 +242,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     });
     if (report.offersRetry) this.#retryOffers++;
     for (const { key } of all) this.#handled.add(key);
-    for (const key of keys) for (const set of [this.#known, this.#settled]) set.add(key);
+    for (const key of keys) this.#settled.add(key);
     this.#telling = all.filter(({ key }) => keys.has(key));
     return settledNote(report);
   }
