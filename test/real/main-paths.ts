@@ -75,6 +75,8 @@ async function commandAroundJob(open: OpenComputer, command: string, answers: Re
   const [built, now] = ["Build it", "And now"].map((cue) => conversationOf(pc.model.received(cue)[0]));
   assert.equal(built!.split("Tamsel long-running jobs:").length - 1, 1);
   assert.match(now!, /Existing job records.*And now/s);
+  if (command === "/compact")
+    assert.match(now!, /Tamsel long-running jobs:/, "the summary has no instructions");
 }
 
 export const MAIN_PATHS: Record<string, RealCase> = {

@@ -2,6 +2,7 @@
  * What the agent's thread knows is noted once the agent has shown that it read the message, and no earlier: a CLI that
  * still starts, fails or is signed out takes the words along. Whatever isn't noted is told with the next message.
  */
+import type { ThreadKnowledge } from "../../common/contract/records/chat.ts";
 import { isSignOutLine } from "../../common/rules/clis/agent-signed-out.ts";
 import { unheard } from "../chats/index.ts";
 import type { AgentEvent, TurnResult } from "../engine/index.ts";
@@ -17,6 +18,8 @@ const SIGNS: ReadonlySet<AgentEvent["kind"]> = new Set([
   "agent-start",
   "approval",
 ]);
+/** It leaves the thread a summary of the conversation, in which what the app has told it is missing. */
+const SUMS_UP = /^\s*\/compact\b/;
 
 /**
  * Listens to the CLI's agent itself, since whoever wraps it says words of their own. To be called with the result when
@@ -33,11 +36,16 @@ export function followHearing(
   let isHeard = false;
   let isOver = false;
 
+  function told(): ThreadKnowledge["told"] {
+    if (isBriefed) return { ...knows.told, ...hooks.told(), mode: modeTold(turn.settings) };
+    return SUMS_UP.test(turn.message.text) ? { briefing: knows.told.briefing ?? [] } : knows.told;
+  }
+
   function note(): void {
     const knowsAll = isBriefed || unheard(chat.messages, knows.heardThrough).length === 0;
     chats.noteKnowledge(address, threadKey, {
       heardThrough: knowsAll ? turn.userRowId : knows.heardThrough,
-      told: isBriefed ? { ...knows.told, ...hooks.told(), mode: modeTold(turn.settings) } : knows.told,
+      told: told(),
     });
   }
 

@@ -75,6 +75,23 @@ test("a message that another agent answers after a failure costs the first one n
   assert.doesNotMatch(engine.last.prompt, /Read the cart/);
 });
 
+test("a thread that /compact has summed up is told the app's instructions anew, and the conversation not", async (t) => {
+  const { engine, zp, newChat } = agentsFor(t);
+  const chat = await newChat();
+  const runsCommand: Script = (agent) =>
+    agent.tell({ kind: "command" }, { kind: "text", text: "Done." }) ?? { ok: true };
+  given(await zp.chatSend({ ...chat, text: "Read the cart" }));
+  for (const [command, standingSent] of [
+    ["/greet", true],
+    ["/compact", false],
+  ] as const) {
+    engine.next.push(runsCommand);
+    given(await zp.chatSend({ ...chat, text: command }));
+    given(await zp.chatSend({ ...chat, text: "Add the tax" }));
+    assert.deepEqual([engine.last.options.standingSent, engine.last.prompt], [standingSent, "Add the tax"]);
+  }
+});
+
 test("three agents that answer in turn have each read every message once, and every answer but their own", async (t) => {
   const { engine, zp, newChat } = agentsFor(t);
   const chat = await newChat();

@@ -80,7 +80,11 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     this.#toldSession = parts.isTold ? parts.sessionId : "";
     parts.agent.on("event", (event) => {
       if (event.kind === "session") this.#sessionId = event.sessionId || this.#sessionId;
-      if (event.kind === "command") this.#isCommand = true;
+      if (event.kind === "command") {
+        this.#isCommand = true;
+        // It may have summed up all that the thread was told.
+        this.#toldSession = "";
+      }
       if (event.kind === "text") this.#wordsOfRun.push(event.text);
       if (event.kind === "done") return;
       this.emit("event", parts.notes.labelled(event));
