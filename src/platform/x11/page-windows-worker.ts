@@ -9,15 +9,15 @@ import { connectToX, type XConnection } from "./connection.ts";
 import { PageWindow, type Surroundings } from "./page-window.ts";
 import type { NewsOfPageWindows, ToPageWindows } from "./page-windows.ts";
 import type { Answer } from "./thread.ts";
-import { findWindow } from "./window-hints.ts";
+import { findWindow, parentOf } from "./window-hints.ts";
 
 /** The windows of one browser. All that it makes are kept off the screen, until one is asked for. */
 interface Browser {
   /** Any window of its own, by which the server tells whose another one is. */
   first: number;
   /** From the oldest to the newest, each with what ends the look-out for its title. */
-  free: Map<number, () => void>;
-  asked: Set<{ title: string; take(window: number | null): void }>;
+  free: Map<number, { isOnShelf: Promise<void>; stop(): void }>;
+  asked: Set<{ title: string; take(window: number | null | Promise<number>): void }>;
 }
 
 const { display }: { display: string } = workerData;
@@ -71,34 +71,47 @@ function makeShelf(x: XConnection): number {
 /** Lists and tooltips come without the window manager, and stay. */
 const isPages = ({ overrideRedirect, width }: XEvent) => !overrideRedirect && width !== HELPER_WIDTH;
 
-function putOnShelf({ x, shelf }: Surroundings, window: number): void {
+async function putOnShelf({ x, shelf }: Surroundings, window: number): Promise<void> {
+  const put = () =>
+    x.send((client) => {
+      client.ReparentWindow(window, shelf, 0, 0);
+      client.MapWindow(window);
+    });
+  x.send((client) => client.ChangeWindowAttributes(window, { overrideRedirect: 1 }));
+  const isIn = parentOf(x, window);
   // The window manager may have been told of it already, and would leave an empty frame.
   x.send((client) => {
-    client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
     client.UnmapWindow(window);
     const unmapped = { name: "UnmapNotify", event: x.root, wid: window };
     client.SendEvent(x.root, 0, 0x180000, unmapped);
-    client.ReparentWindow(window, shelf, 0, 0);
-    client.MapWindow(window);
   });
+  put();
+  const frame = await isIn;
+  if (!frame || frame === x.root) return;
+  // Before the manager ends its frame it hides the window, or puts it back onto the screen, wherever that is by now.
+  await new Promise<void>((ended) => void x.watchEnd(frame, ended));
+  put();
 }
 
 /** Until it is known whose page is in it. */
 function keep(around: Surroundings, browser: Browser, window: number): void {
   const { x } = around;
-  putOnShelf(around, window);
+  const isOnShelf = putOnShelf(around, window);
   const stops = ["WM_NAME", "_NET_WM_NAME"].map((name) =>
     x.watchProperty(window, name, () => void match(x, browser)),
   );
   stops.push(x.watchEnd(window, () => browser.free.delete(window)));
-  browser.free.set(window, () => {
-    for (const stop of stops) stop();
+  browser.free.set(window, {
+    isOnShelf,
+    stop() {
+      for (const stop of stops) stop();
+    },
   });
   void match(x, browser);
 }
 
 async function match(x: XConnection, { free, asked }: Browser): Promise<void> {
-  for (const [window, stop] of free) {
+  for (const [window, { isOnShelf, stop }] of free) {
     const title = String(await x.readProperty(window, "WM_NAME"));
     // One that a page has opened has any title, and may get it late. Once all others are known, it is the oldest.
     const hasNamed = [...asked].some((one) => one.title);
@@ -107,7 +120,7 @@ async function match(x: XConnection, { free, asked }: Browser): Promise<void> {
     if (!one || !free.delete(window)) continue;
     stop();
     asked.delete(one);
-    one.take(window);
+    one.take(isOnShelf.then(() => window));
   }
 }
 
@@ -118,7 +131,7 @@ async function findBrowser(around: Surroundings, id: number, name: string): Prom
   const browser: Browser = { first, free: new Map(), asked: new Set() };
   browsers.set(id, browser);
   // It only opens the others.
-  putOnShelf(around, first);
+  void putOnShelf(around, first);
   // The server tells of this before it gives the browser's number to the next program that starts.
   x.watchEnd(first, () => {
     browsers.delete(id);

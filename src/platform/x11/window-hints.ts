@@ -118,7 +118,7 @@ export function putAside(
   };
 }
 
-const parentOf = async (x: XConnection, window: number) =>
+export const parentOf = async (x: XConnection, window: number) =>
   (await x.request<{ parent: number }>((client, done) => client.QueryTree(window, done)))?.parent;
 
 const placeOf = (x: XConnection, window: number) =>
