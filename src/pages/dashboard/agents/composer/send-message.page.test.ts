@@ -372,3 +372,20 @@ test("where a no ends the turn, the words go next, and then what has waited", as
   (await runningTurn("keep it")).end("Kept.");
   await runningTurn("then run the tests");
 });
+
+test("after Deny and stop, what has waited is left to the user", async () => {
+  await openComposer();
+  const turn = await startTurn();
+  await send("then publish it");
+  turn.save(request({ denyEnds: true }));
+  // The second one stands below the field for a reason.
+  for (const button of [".agent-approval-deny", ".agent-approval .t-btn--destructive"]) {
+    await until(() => document.querySelector(button));
+    await person.click(document.querySelector(button)!);
+  }
+  await until(() => bridge.calls("chatApproval").length === 1);
+  turn.end("", { ok: false, stopped: true });
+  await send("first the tests");
+  (await runningTurn("first the tests")).end("They pass.");
+  await becomes(queue, ["then publish it: Not sent yet"]);
+});

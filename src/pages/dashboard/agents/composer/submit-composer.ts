@@ -75,7 +75,7 @@ async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], word
     forgetDraft(chat.id);
     forgetEdits(chat.id);
   } else if (state.activeChatId === chat.id) {
-    if (requests.some(({ denyEnds }) => denyEnds)) agentStopsItself(chat.id);
+    if (requests.some(({ denyEnds }) => denyEnds)) agentStopsItself(chat.id, "paused");
     await sendMessage();
   }
 }

@@ -210,9 +210,9 @@ export function stopAsked(chatId: string, { forMessage }: { forMessage: boolean 
   return work.phase;
 }
 
-/** It ends its turn because the user has denied its request. What they write now goes before what has waited. */
-export function agentStopsItself(chatId: string): void {
-  parkQueue(chatId, "paused");
+/** It ends its turn because the user has denied its request. What they write now goes before what has waited, or without it. */
+export function agentStopsItself(chatId: string, waiting: "held" | "paused"): void {
+  parkQueue(chatId, waiting);
   const stop = stopAsked(chatId, { forMessage: true });
   if (stop) stopTaken(chatId, stop, { endsJobs: false });
 }

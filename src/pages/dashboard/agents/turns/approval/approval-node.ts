@@ -14,6 +14,7 @@ import type { Pane } from "../../model/panes.ts";
 import { redraw } from "../../model/redraw.ts";
 import { state } from "../../model/state.ts";
 import type { ViewPart } from "../../model/view-part.ts";
+import { agentStopsItself } from "../../model/work/chat-work.ts";
 import { answerApproval, isBeingAnswered, TEXT, waitingApprovals } from "./approval-answer.ts";
 import { appendDecision, type SendAnswer } from "./approval-decision.ts";
 import { approvalDetail, approvalSubject, approvalTitle, spokenApproval } from "./approval-detail.ts";
@@ -71,6 +72,8 @@ function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
   const send: SendAnswer = async (decision, message) => {
     if (isBeingAnswered(request)) return;
     const taken = await answerApproval({ id: chatId }, request, decision, message);
+    // "Deny and stop" leaves what waits to the user, as Stop does.
+    if (taken && decision === "deny" && request.denyEnds) agentStopsItself(chatId, "held");
     // The focus goes with the card that was pressed, whether that is drawn anew or becomes a line.
     redraw.now();
     if (document.activeElement !== document.body && !card.contains(document.activeElement)) return;
