@@ -212,7 +212,8 @@ export interface DevServerState {
   status: "starting" | "running" | "error" | "stopped";
   port: number | null;
   url: string;
+  /** A server that runs has one from when it is overdue until it answers. */
   error: string;
-  /** The end of its output, after an error. */
+  /** The end of its output, with an error. */
   log: string;
 }

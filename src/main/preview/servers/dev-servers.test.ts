@@ -23,6 +23,15 @@ const IDLES = "setInterval(() => {}, 1000)";
 const STUBBORN = `require("node:child_process").spawn(process.execPath, ["-e", \`
   process.on("SIGTERM", () => {}); require("node:fs").writeFileSync("child", String(process.pid)); ${IDLES}\`]); ${IDLES}`;
 
+/** A server that prints one line at once, and the other when it is told to. */
+const speaks = (first: string, then: string) => `
+  require("node:http").createServer().listen(0, "127.0.0.1", function () {
+    const say = (line) => console.log(line.replace("PORT", this.address().port));
+    process.on("SIGUSR2", () => say("${then}"));
+    say("${first}");
+    require("node:fs").writeFileSync("child", String(process.pid));
+  })`;
+
 function setUp(t: TestContext) {
   const home = scratchFolder(t);
   const clock = turnedClock();
@@ -191,7 +200,7 @@ test("a server that is started again while it still shuts down gets its port bac
   assert.equal(answer?.ok && answer.server.port, port, JSON.stringify(answer));
 });
 
-test("a server that can't start, dies or stays silent says why", async (t) => {
+test("a server that can't start or dies says why", async (t) => {
   const { servers, project, changes, reaches } = setUp(t);
   const missing = await servers.start(
     project("a", "", { runtimeExecutable: "no-such-program" }),
@@ -230,14 +239,21 @@ test("a server that can't start, dies or stays silent says why", async (t) => {
   await reaches("running", 400);
   process.kill(child, "SIGUSR2");
   assert.equal((await reaches("error")).error, "The server stopped (exit code 1).");
+});
+
+test("a server that prints no address goes on, and has its page as soon as it names one", async (t) => {
+  const { servers, project, changes, reaches } = setUp(t);
+  const folder = project("app", speaks("Ready", "http://localhost:PORT/"));
+  await servers.start(folder, "launch:web");
+  const child = await childIn(folder);
+  const { error, log } = await reaches("running", 50_000);
+  assert.match(error, /^The server did not print a local address after 90 seconds\. Enter its address/);
+  assert.deepEqual([log, isRunning(child), servers.running().length], ["Ready", true, 1]);
 
   changes.length = 0;
-  await servers.start(project("d", IDLES), "launch:web");
-  assert.match(
-    (await reaches("error", 50_000)).error,
-    /^The server did not print a local address after 90 seconds/,
-  );
-  assert.deepEqual(servers.running(), []);
+  process.kill(child, "SIGUSR2");
+  const { url, port, error: none } = await reaches("running", 400);
+  assert.deepEqual([url, none], [`http://localhost:${port}/`, ""]);
 });
 
 test("a stop ends the whole group, by force after three seconds, and is no error", async (t) => {

@@ -70,6 +70,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
 
   const keyOf = (folder: string, id: string) => `${folder}\n${id}`;
   const isOver = ({ state }: Server) => state.status === "error" || state.status === "stopped";
+  const hasAnswered = ({ state }: Server) => state.status === "running" && !state.error;
   const serversIn = (folder: string) =>
     [...servers.values()].filter(({ state }) => isInside(state.cwd, folder));
   const holderOf = (port: number, besides?: Server) =>
@@ -223,6 +224,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
 
   async function awaitAnswer(server: Server, since: number): Promise<void> {
     const { entry, state } = server;
+    const waited = clock.now() - since;
     // One that finds its port taken by another user's server may go on with another, and say so.
     if (entry.port === null || !(await isOwnPort(state.port!))) {
       const said = server.output?.address();
@@ -233,12 +235,17 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     // Some name their address before they find it taken.
     const isFree = port !== null && !holderOf(port, server);
     const answers = isFree && (await portAnswers(port)) && (await isOwnPort(port));
-    if (state.status !== "starting") return;
+    if (isOver(server) || hasAnswered(server)) return;
     if (answers) {
-      Object.assign(state, { status: "running", url: state.url || urlAt(port) });
-      onChange({ ...state });
-    } else if (clock.now() - since > READY_TIMEOUT_MS) finish(server, "error", timeoutMessage(state.port));
-    else server.cancelPoll = clock.after(READY_POLL_MS, () => awaitAnswer(server, since));
+      Object.assign(state, { status: "running", url: state.url || urlAt(port), error: "" });
+      return onChange({ ...state });
+    }
+    // It is never ended for that: many print nothing, and the user may have its page open.
+    if (state.status === "starting" && waited > READY_TIMEOUT_MS) {
+      Object.assign(state, { status: "running", error: timeoutMessage(state.port) });
+      onChange({ ...state, log: server.output?.tail() ?? "" });
+    }
+    server.cancelPoll = clock.after(READY_POLL_MS, () => awaitAnswer(server, since));
   }
 
   function checkFolders(): void {

@@ -41,8 +41,7 @@ export async function loadServers(): Promise<void> {
     : { ok: true as const, ...none };
   if (read !== servers.reads) return;
   servers.list = answer.ok ? answer : { ...none, error: answer.error || "Could not read the server list." };
-  for (const { id, status } of servers.list.servers)
-    if (status === "running") servers.failures.delete(serverKey(cwd, id));
+  for (const { id, url } of servers.list.servers) if (url) servers.failures.delete(serverKey(cwd, id));
   redrawPreview();
 }
 
@@ -58,11 +57,11 @@ export function applyServerState(state: Omit<DevServerState, "name">): void {
     // A list that is on its way was read before this.
     servers.reads++;
   }
-  if (status === "error") servers.failures.set(key, { error, log });
+  if (error && status !== "stopped") servers.failures.set(key, { error, log });
   else servers.failures.delete(key);
 
   for (const tab of allTabs().filter(({ pendingServer }) => pendingServer === key)) {
-    if (status === "running") openServerPage(tab, { name: listed?.name ?? tab.label, url });
+    if (status === "running" && !error) openServerPage(tab, { name: listed?.name ?? tab.label, url });
     else if (isOver) tab.pendingServer = "";
   }
   redrawPreview();
@@ -131,7 +130,7 @@ function serverRow(server: DevServer): HTMLElement {
       status === "starting" && h("span", { class: "agent-server-note" }, spinnerElement("sm"), " Starting…"),
       status === "running" && h("span", { class: "agent-server-note is-running" }, "Running"),
       h("span", { class: "agent-server-port" }, port ? `:${port}` : ""),
-      status === "running" && textButton("Open", () => openServerPage(activeTab()!, shown())),
+      status === "running" && server.url && textButton("Open", () => openServerPage(activeTab()!, shown())),
       status === "idle" &&
         iconButton("play", failure ? `Try ${name} again` : `Start ${name}`, () =>
           startServer(activeTab()!, id),

@@ -216,6 +216,18 @@ test("a server that fails says why, and one that comes up opens in the tab that 
   assert.deepEqual(loaded(), ["http://localhost:5173/"]);
 });
 
+test("a server that prints no address runs beside the advice, and opens once it is known", async () => {
+  await openEmptyTab();
+  await click("Start dev");
+  const error = "Enter its address above.";
+  await push("onPreviewServerState", { ...DEV, status: "running", port: null, url: "", error });
+  assert.match(body(), /devRunningEnter its address above\./);
+  await assertAccessible("a server without an address");
+  await picture("preview-server-without-address");
+  await push("onPreviewServerState", { ...DEV, status: "running", url: "http://localhost:5173/" });
+  assert.deepEqual(loaded(), ["http://localhost:5173/"]);
+});
+
 test("the page of a server that has died offers to start it, also where an agent had started it", async () => {
   await openEmptyTab();
   const [idle] = (await window.zpAgent.previewServers({ cwd: SHOP.path })).servers as [DevServer];
