@@ -241,9 +241,9 @@ test("a server that can't start or dies says why", async (t) => {
   assert.equal((await reaches("error")).error, "The server stopped (exit code 1).");
 });
 
-test("a server that prints no address goes on, and has its page as soon as it names one", async (t) => {
+test("a server that prints no address goes on, and has its page as soon as it names a port", async (t) => {
   const { servers, project, changes, reaches } = setUp(t);
-  const folder = project("app", speaks("Ready", "http://localhost:PORT/"));
+  const folder = project("app", speaks("Ready", "Server listening on port PORT"));
   await servers.start(folder, "launch:web");
   const child = await childIn(folder);
   const { error, log } = await reaches("running", 50_000);
@@ -254,6 +254,17 @@ test("a server that prints no address goes on, and has its page as soon as it na
   process.kill(child, "SIGUSR2");
   const { url, port, error: none } = await reaches("running", 400);
   assert.deepEqual([url, none], [`http://localhost:${port}/`, ""]);
+});
+
+test("a port that is only named doesn't win over an address that soon follows", async (t) => {
+  const { servers, project, clock, reaches } = setUp(t);
+  const folder = project("app", speaks("API listening on port PORT", "Local: http://localhost:PORT/page"));
+  await servers.start(folder, "launch:web");
+  const child = await childIn(folder);
+  await clock.turn(400);
+  process.kill(child, "SIGUSR2");
+  await until(() => servers.running()[0]!.log().includes("/page"));
+  assert.match((await reaches("running", 400)).url, /\/page$/);
 });
 
 test("a stop ends the whole group, by force after three seconds, and is no error", async (t) => {

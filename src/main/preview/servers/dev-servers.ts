@@ -55,6 +55,8 @@ interface Server {
 
 const READY_TIMEOUT_MS = 90_000;
 const READY_POLL_MS = 400;
+/** A port that is only named waits that long: it may be an API's, and the address of the page that uses it may follow. */
+const WHOLE_ADDRESS_MS = 10_000;
 const FOLDER_CHECK_MS = 5000;
 /** Nobody asks a second time. A free port refuses at once, so only a busy computer needs as long. */
 const LIST_PROBE_MS = 3000;
@@ -227,7 +229,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     const waited = clock.now() - since;
     // One that finds its port taken by another user's server may go on with another, and say so.
     if (entry.port === null || !(await isOwnPort(state.port!))) {
-      const said = server.output?.address();
+      const said = server.output?.address(waited > WHOLE_ADDRESS_MS);
       // Some print a fixed line, whichever port they were given.
       if (said?.port !== server.takenPort) Object.assign(state, said);
     }

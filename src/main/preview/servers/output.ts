@@ -7,6 +7,8 @@ const KEPT_LINES = 20;
 const LONGEST_LINE = 4000;
 const LOCAL_ADDRESS =
   /\bhttps?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?::\d{2,5})?(?:\/[^\s"'<>)]*)?/i;
+/** All that many Node servers print. */
+const PORT_IN_WORDS = /\b(?:listening|running|started) (?:on|at) port:? ?(\d{2,5})\b/i;
 
 /** One that only says "in use" goes on with another port. */
 const TAKEN_PORT =
@@ -16,8 +18,11 @@ const IS_TAKEN = /\baddress already in use|\bport is already in use|\bonly one u
 const PORT_IN_COMMAND = /(?:port|\s-p|\bhttp\.server|\brunserver)[ =]?(\d{2,5})\b|:(\d{2,5})\b/i;
 
 export interface ServerOutput {
-  /** The first local address so far. It is meant to be asked again and again, with pauses. */
-  address(): { url: string; port: number } | null;
+  /**
+   * The first local address so far, or one from a port that is only named, if that will do. It is meant to be asked
+   * again and again, with pauses.
+   */
+  address(portWillDo?: boolean): { url: string; port: number } | null;
   /** The last lines, the unfinished ones too. */
   tail(): string;
   /** The one that they say another program has. Where they don't name it, the command that was run may. */
@@ -44,13 +49,13 @@ export function readOutput(streams: Readable[]): ServerOutput {
   const tail = () => [...lines, ...readable(unfinished)].slice(-KEPT_LINES).join("\n");
 
   return {
-    address() {
+    address(portWillDo) {
       // An unfinished line may end in half a port. It counts once nothing has followed it since the last look.
       if (isQuiet) found ??= addressIn(readable(unfinished));
       isQuiet = true;
-      return (
-        found && { url: found.href, port: Number(found.port) || (found.protocol === "https:" ? 443 : 80) }
-      );
+      const named = portWillDo && PORT_IN_WORDS.exec(tail())?.[1];
+      const url = found ?? (named ? URL.parse(`http://localhost:${named}`) : null);
+      return url && { url: url.href, port: Number(url.port) || (url.protocol === "https:" ? 443 : 80) };
     },
     tail,
     takenPort(command) {
