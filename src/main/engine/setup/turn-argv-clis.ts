@@ -182,6 +182,8 @@ export const opencodeArgv: ArgvBuilder = (run) => {
       // Without tools it needs no project.
       (!run.noTools && run.cwd) || run.home,
       ...option("--session", run.sessionId),
+      // Otherwise it has the model name the session, in a further request that holds the whole prompt.
+      ...when(run.lean, "--title", "Tamsel"),
       // Otherwise it runs as the user's default agent, whose own rules come after the app's.
       ...when(!run.full, "--agent", run.planning ? "plan" : "build"),
       ...when(run.full, "--auto"),

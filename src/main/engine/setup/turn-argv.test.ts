@@ -92,6 +92,11 @@ test("the whole line of each CLI", () => {
     ],
     ["kimi:M", USUAL, "-p P --output-format stream-json -m M -S S --auto --add-dir D"],
     ["opencode:a/M", USUAL, "run --format json --model a/M --dir /nobody --session S --auto"],
+    [
+      "opencode:a/M",
+      { lean: true },
+      "run --format json --model a/M --dir /nobody --title Tamsel --agent build",
+    ],
     // A one-shot run can't ask, and must not take that for a yes.
     ["kimi:M", { prompt: "P", approval: "ask" }, "-p P --output-format stream-json -m M --plan"],
     [
