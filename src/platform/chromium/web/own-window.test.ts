@@ -20,7 +20,7 @@ import type { Showing } from "./showing.ts";
 import { ownerOf } from "./web-views.fixture.ts";
 
 const skip = lacksDisplay();
-const [RED, GREEN, BLUE] = ["ff0000", "00ff00", "0000ff"];
+const [RED, GREEN, BLUE, YELLOW, CYAN] = ["ff0000", "00ff00", "0000ff", "ffff00", "00ffff"];
 /** Where the web page lies in the app's window. */
 const PLACE = { x: 300, y: 100, width: 400, height: 300 };
 const APP = `<!doctype html><title>App</title><body style="margin: 0; background: #00f">
@@ -31,9 +31,9 @@ const folder = scratchFolder({ after });
 const opened = join(folder, "opened");
 /** The browser first asks the system for its mail program, which takes up to two seconds. */
 const OPENING_MS = 3000;
-/** A red page that does this when it is pressed, and turns green. */
-const pressed = (script: string) => `<body style="background: #f00"><script>
-  onmousedown = () => { document.body.style.background = "#0f0"; ${script} }</script>`;
+/** A red page that does this when it is pressed, and takes that colour. */
+const pressed = (script: string, colour = GREEN) => `<body style="background: #f00"><script>
+  onmousedown = () => { document.body.style.background = "#${colour}"; ${script} }</script>`;
 let display: OwnDisplay;
 let desktop: ChromiumDesktop;
 let site: Site;
@@ -68,13 +68,13 @@ before(async () => {
       }
       addEventListener("message", ({ data }) => say(data));
     </script><iframe src="javascript:parent.postMessage('a script is fine', '*')"></iframe>`,
-    "/frame-leaves": `${pressed("")}<iframe sandbox="allow-scripts allow-top-navigation"
+    "/frame-leaves": `${pressed("", YELLOW)}<iframe sandbox="allow-scripts allow-top-navigation"
       srcdoc="<script>top.location = 'mailto:frame@b.test'</script>"></iframe>`,
     "/sandbox-leaves": (response) =>
       response
         .setHeader("content-type", "text/html")
         .setHeader("content-security-policy", "sandbox allow-scripts")
-        .end(pressed("location = 'mailto:sandbox@b.test'")),
+        .end(pressed("location = 'mailto:sandbox@b.test'", CYAN)),
     "/window-leaves": pressed("open('about:blank').location = 'mailto:window@b.test'"),
     "/look": `<script>(document.onvisibilitychange = () => say(document.visibilityState))()</script>`,
     "/order": (response, { method }) =>
@@ -423,12 +423,16 @@ test("what lies in a page opens no other program", { skip }, async () => {
   await hears("refused: object-src");
 
   // No script of the app's hears of these.
-  for (const path of ["/frame-leaves", "/sandbox-leaves", "/window-leaves"]) {
+  for (const [path, colour] of [
+    ["/frame-leaves", YELLOW],
+    ["/sandbox-leaves", CYAN],
+    ["/window-leaves", GREEN],
+  ] as const) {
     await view.load(site.url(path));
-    await shows(RED, 350, 390);
+    // The last press on one page may be late, and reach the next one.
     await until(async () => {
       await click(350, 390);
-      return (await colourAt(350, 390)) === GREEN;
+      return (await colourAt(350, 390)) === colour;
     }, `${path} to be pressed`);
   }
   await sleep(OPENING_MS);
