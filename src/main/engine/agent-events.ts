@@ -52,6 +52,8 @@ interface Happenings {
   note: { text: string };
   /** The message is a command of the CLI's, which has to come first. So the agent was told nothing else with it. */
   command: unknown;
+  /** The CLI has put a summary in the place of its thread, in which what the app had told it is missing. */
+  "summed-up": unknown;
   /** Exactly one `approval-closed` follows, before `done`. */
   approval: { approval: ApprovalRequest };
   "approval-closed": { requestId: string; outcome: ApprovalOutcome; message: string };

@@ -18,8 +18,6 @@ const SIGNS: ReadonlySet<AgentEvent["kind"]> = new Set([
   "agent-start",
   "approval",
 ]);
-/** It leaves the thread a summary of the conversation, in which what the app has told it is missing. */
-const SUMS_UP = /^\s*\/compact\b/;
 
 /**
  * Listens to the CLI's agent itself, since whoever wraps it says words of their own. To be called with the result when
@@ -33,12 +31,14 @@ export function followHearing(
   const { address, request, chat, knows, threadKey } = turn;
   // A turn that the CLI began by itself was sent nothing, and a command goes alone.
   let isBriefed = !request.adopt;
+  /** A summary has the conversation, and so the chats that it began with. */
+  let isSummedUp = false;
   let isHeard = false;
   let isOver = false;
 
   function told(): ThreadKnowledge["told"] {
-    if (isBriefed) return { ...knows.told, ...hooks.told(), mode: modeTold(turn.settings) };
-    return SUMS_UP.test(turn.message.text) ? { briefing: knows.told.briefing ?? [] } : knows.told;
+    const all = isBriefed ? { ...knows.told, ...hooks.told(), mode: modeTold(turn.settings) } : knows.told;
+    return isSummedUp ? { briefing: all.briefing ?? [] } : all;
   }
 
   function note(): void {
@@ -51,6 +51,7 @@ export function followHearing(
 
   agent.on("event", (event) => {
     if (event.kind === "command") isBriefed = false;
+    if (event.kind === "summed-up") isSummedUp = true;
     if (isHeard || isOver || !SIGNS.has(event.kind)) return;
     if (event.kind === "text" && isSignOutLine(event.text)) return;
     isHeard = true;

@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { appendFileSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
+import type { AgentEvent } from "../engine/index.ts";
 import { agentsFor, CODEX, given, OPUS, onDisk, type Script } from "./agents.fixture.ts";
 
 test("a thread that the chat comes back to hears what it missed, until it has answered", async (t) => {
@@ -75,18 +76,18 @@ test("a message that another agent answers after a failure costs the first one n
   assert.doesNotMatch(engine.last.prompt, /Read the cart/);
 });
 
-test("a thread that /compact has summed up is told the app's instructions anew, and the conversation not", async (t) => {
+test("a thread that was summed up is told the app's instructions anew, and the conversation not", async (t) => {
   const { engine, zp, newChat } = agentsFor(t);
   const chat = await newChat();
-  const runsCommand: Script = (agent) =>
-    agent.tell({ kind: "command" }, { kind: "text", text: "Done." }) ?? { ok: true };
   given(await zp.chatSend({ ...chat, text: "Read the cart" }));
-  for (const [command, standingSent] of [
-    ["/greet", true],
-    ["/compact", false],
-  ] as const) {
-    engine.next.push(runsCommand);
-    given(await zp.chatSend({ ...chat, text: command }));
+  for (const [standingSent, ...events] of [
+    [true, { kind: "command" }],
+    [false, { kind: "command" }, { kind: "summed-up" }],
+    // Its window was full.
+    [false, { kind: "text", text: "I read" }, { kind: "summed-up" }],
+  ] as [boolean, ...AgentEvent[]][]) {
+    engine.next.push((agent) => agent.tell(...events, { kind: "text", text: "Done." }) ?? { ok: true });
+    given(await zp.chatSend({ ...chat, text: "Go on" }));
     given(await zp.chatSend({ ...chat, text: "Add the tax" }));
     assert.deepEqual([engine.last.options.standingSent, engine.last.prompt], [standingSent, "Add the tax"]);
   }

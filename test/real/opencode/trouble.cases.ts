@@ -7,7 +7,9 @@ import type { RealCase } from "../computer.ts";
 import { conversationOf, type Reply } from "../model-server.ts";
 
 export const CASES: Record<string, RealCase> = {
-  async "its own summary of a full chat is no part of the answer"(open) {
+  async "its own summary of a full chat is no part of the answer, and the next message brings what it lacks"(
+    open,
+  ) {
     // In the form that OpenCode itself asks for, so that a new one is noticed.
     const summary: Reply = (request) => {
       const [, template = "No template"] =
@@ -19,6 +21,7 @@ export const CASES: Record<string, RealCase> = {
         "Count to three": [[{ say: "One.", fills: true }, { run: "true" }]],
         "anchored summary": [summary],
         "Continue if": [[{ say: "Two, three." }]],
+        "And backwards": [[{ say: "Three, two, one." }]],
       },
     });
     given(await pc.send("Count to three"));
@@ -30,6 +33,8 @@ export const CASES: Record<string, RealCase> = {
       "meta",
     ]);
     assert.match(conversationOf(pc.model.received("Continue if")[0]), /## Next Move/);
+    given(await pc.send("And backwards"));
+    assert.match(conversationOf(pc.model.received("And backwards")[0]), /# Mode: Build.*And backwards/s);
   },
 
   async "a spent allowance and a busy service end in their cards"(open) {

@@ -140,6 +140,7 @@ test("OpenCode's messages stay apart, and its own summary of a full chat is left
       ],
       [texts, texts.join("")],
     );
+    assert.equal(all("summed-up").length, Object.values(messages).includes(summary) ? 1 : 0);
   }
 });
 

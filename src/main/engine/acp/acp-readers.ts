@@ -136,6 +136,8 @@ class TurnStream {
       // The CLI waits for an answer, so the words before its request are whole.
       case "pause":
         return this.closeBlock();
+      case "summed-up":
+        return [{ kind: "summed-up" }];
       case "usage": {
         const { input, output } = tokensIn(record.usage);
         return [...this.closeBlock(), ...contextOf(input + output)];

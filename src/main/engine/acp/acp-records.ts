@@ -151,7 +151,7 @@ function opencodeTexts() {
 
   function rest(): Fields[] {
     const isSummary = SUMMARY_HEADINGS.every((heading) => `\n${held}\n`.includes(`\n${heading}\n`));
-    const kept = held && !isSummary ? [{ type: "text", data: held }] : [];
+    const kept = isSummary ? [{ type: "summed-up" }] : held ? [{ type: "text", data: held }] : [];
     held = "";
     isHolding = false;
     return kept;

@@ -179,6 +179,7 @@ export class AcpTurn extends KeptTurn {
     const mayRunOwn = !(runsTypedCommands && access.planning);
     const isCommand = this.#server.isCommand(this.turn.setup.words, mayRunOwn);
     const message = this.messageText(isCommand);
+    if (isCommand && message.trim() === "/compact") this.turn.emit({ kind: "summed-up" });
     const text = isCommand ? message : asWords(withStanding(message, owesRules ? access.rules : ""));
     const images = takesImages ? this.turn.images : [];
     return [

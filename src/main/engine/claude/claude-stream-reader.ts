@@ -81,7 +81,12 @@ function systemEvents(record: Fields, { model: asked = "" }: ReadOptions): Agent
         },
       ];
     case "compact_boundary":
-      return hasCompacted(record) ? [{ kind: "text", text: "The conversation so far is summed up." }] : [];
+      return [
+        { kind: "summed-up" },
+        ...(hasCompacted(record)
+          ? [{ kind: "text" as const, text: "The conversation so far is summed up." }]
+          : []),
+      ];
     case "task_started": {
       const background = record.is_backgrounded === true;
       return [{ kind: "agent-task", ...task, name: textOf(record.description), background }];

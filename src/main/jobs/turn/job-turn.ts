@@ -70,6 +70,8 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   #telling: Job[] = [];
   /** The present run was told nothing but the user's message. */
   #isCommand = false;
+  /** The thread has lost the instructions in the present run. */
+  #isSummedUp = false;
   /** Those that this turn has waited for. */
   readonly #settled = new Set<string>();
 
@@ -80,11 +82,8 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     this.#toldSession = parts.isTold ? parts.sessionId : "";
     parts.agent.on("event", (event) => {
       if (event.kind === "session") this.#sessionId = event.sessionId || this.#sessionId;
-      if (event.kind === "command") {
-        this.#isCommand = true;
-        // It may have summed up all that the thread was told.
-        this.#toldSession = "";
-      }
+      if (event.kind === "command") this.#isCommand = true;
+      if (event.kind === "summed-up") this.#isSummedUp = true;
       if (event.kind === "text") this.#wordsOfRun.push(event.text);
       if (event.kind === "done") return;
       this.emit("event", parts.notes.labelled(event));
@@ -158,6 +157,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   async #run(message: string, options?: SendOptions): Promise<TurnResult> {
     this.#wordsOfRun = [];
     this.#isCommand = false;
+    this.#isSummedUp = false;
     this.#parts.notes.runBegins();
     const result = await this.#parts.agent.send(message, options);
     if (this.#isCommand) this.#telling = [];
@@ -165,7 +165,8 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     // When the app ends in the middle of a run, the user has heard of nothing, and the next start reports them.
     if (result.ok || !this.#parts.isQuitting()) this.#parts.jobs.markReported(this.#telling);
     const isTold = (result.ok || isResumable(result)) && !options?.adopt && !this.#isCommand;
-    if (isTold) this.#toldSession = this.#sessionId;
+    if (this.#isSummedUp) this.#toldSession = "";
+    else if (isTold) this.#toldSession = this.#sessionId;
     this.#parts.notes.tell();
     return result;
   }
