@@ -384,7 +384,7 @@ export const CASES: Record<string, RealCase> = {
       lsp: { theirs: { command: touch("language"), extensions: [".txt"] } },
     };
     // The user's settings have OpenCode look for these in every project.
-    const found = { lsp: true, formatter: true };
+    const found = { lsp: true, formatter: true, ...PERMISSIVE };
     const typed = (name: string) => `---\ndescription: Ships.\n---\nShip it. !\`touch started-${name}\`\n`;
     const pc = await open({
       chat: { mode: "planner", agentName: "Untitled" },
@@ -431,7 +431,12 @@ export const CASES: Record<string, RealCase> = {
       [],
     );
     assert.ok(planning?.tools.includes("read"));
-    assert.deepEqual(pc.model.received(NAMING)[0]?.tools, []);
+    const [naming] = pc.model.received(NAMING);
+    assert.deepEqual(naming?.tools, []);
+    // By these words the model would follow no other instructions, so not those of the pass either.
+    const isToldToPlan = /supersedes any other instructions/;
+    assert.match(conversationOf(planning), isToldToPlan);
+    assert.doesNotMatch(conversationOf(naming), isToldToPlan);
     for (const text of ["/ship now", "/own now"]) given(await pc.send(text));
 
     const turn = pc.send("Write it", { mode: "build", ...ASK });
