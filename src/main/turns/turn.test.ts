@@ -23,6 +23,8 @@ import {
   untilStopped,
 } from "./agents.fixture.ts";
 
+const OPENCODE = "opencode:fake/m1";
+
 const usage = (input: number, more = {}): AgentEvent => ({
   kind: "usage",
   input,
@@ -365,6 +367,41 @@ test("a step that nobody saw end is told as such, once, whoever takes the work u
     };
     assert.deepEqual(await ask("Go on"), ["- [tool] Bash (may not have finished): mail Bob"]);
     assert.equal(await ask("And now?"), null);
+  }
+});
+
+test("where a no ends the turn, the next message tells its reason once, unless the message is that reason", async (t) => {
+  const app = agentsFor(t);
+  const approval = {
+    ...({ requestId: "r", cli: "opencode", kind: "command" } as const),
+    ...{ title: "Run a command", detail: "rm -r build\nls" },
+    ...{ canSession: false, denyEnds: true, reasonReaches: false },
+  };
+  const why = `Keep it, ${"please ".repeat(100)}`.trim();
+  const sentence = 'The user denied "Run a command: rm -r build" and said: Keep it';
+  const cases: [reason: string, next: string, coderChoiceId: string, told: string[]][] = [
+    ["Keep it", "Go on", OPENCODE, [sentence]],
+    ["Keep it", "Go on", CODEX, [sentence]],
+    ["", "Go on", OPENCODE, []],
+    [why, why, OPENCODE, []],
+  ];
+  for (const [message, next, coderChoiceId, told] of cases) {
+    const chat = await app.newChat({ coderChoiceId: OPENCODE });
+    app.engine.next.push((agent) => {
+      agent.tell(
+        { kind: "session", sessionId: "thread" },
+        { kind: "tool", name: "bash", detail: "rm -r build", toolUseId: "a" },
+        { kind: "approval", approval },
+        { kind: "approval-closed", requestId: "r", outcome: "deny", message },
+      );
+      return { ok: false, outcome: "stopped" };
+    });
+    await app.zp.chatSend({ ...chat, text: "Clean up" });
+    const toldWith = async (text: string) => {
+      await app.zp.chatSend({ ...chat, text, settings: { coderChoiceId } });
+      return app.engine.last.prompt.match(/^The user denied .*/gm) ?? [];
+    };
+    assert.deepEqual([await toldWith(next), await toldWith("And now?")], [told, []], next);
   }
 });
 

@@ -29,7 +29,7 @@ const NOTES = {
 };
 
 export const CASES: Record<string, RealCase> = {
-  // In the place of the main path of this name: a denial ends OpenCode's turn, and no reason reaches it.
+  // In the place of the main path of this name: a denial ends OpenCode's turn, and its reason comes with the next message.
   async "approvals: what is allowed runs, what is denied does not"(open) {
     const pc = await open({
       chat: ASK,
@@ -46,7 +46,7 @@ export const CASES: Record<string, RealCase> = {
     const turn = pc.send("Make files");
     assert.equal((await pc.decide("allow")).detail, "touch one");
     assert.deepEqual(changesOn(await pc.decide("allow")), ["+2"]);
-    assert.equal((await pc.decide("deny")).denyEnds, true);
+    assert.equal((await pc.decide("deny", "Two will do")).denyEnds, true);
     assert.deepEqual(await turn, { ok: false, stopped: true, error: "" });
     assert.deepEqual(["one", "two", "three"].map(pc.file), ["", "2", null]);
     assert.deepEqual(pc.rows().slice(1), [
@@ -61,6 +61,10 @@ export const CASES: Record<string, RealCase> = {
     ]);
     assert.deepEqual(refusals(pc), [false, false, true]);
     given(await pc.send("Go on"));
+    assert.match(
+      conversationOf(pc.model.received("Go on")[0]),
+      /denied "Edit a file: .*three" and said: Two will do/,
+    );
   },
 
   async "at ask a card says where a command runs and what is read, looks need none, and a yes covers more of its kind"(

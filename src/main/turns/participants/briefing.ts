@@ -27,6 +27,8 @@ import type { Turn } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 
 const MAX_FILES = 50;
+/** The conversation draws no more of it either, and a chat that came with a clone could hide orders in the rest. */
+const MAX_DENIED_CHARS = 90;
 const NOW = "---\n\nNow:\n";
 
 const OPENING = {
@@ -132,6 +134,7 @@ async function conversation({ chats, participants }: TurnServices, turn: Turn): 
     cut && `${cut} No report will come from there.`,
     brokenOff.length > 0 ? paragraphs(BROKEN_OFF, tell(brokenOff).text) : "",
     halfSaid && paragraphs(HALF_SAID, halfSaid),
+    ...denialsUnexplained([...known, ...history], message.shown),
     told,
     filesLeftOut(history, told),
     unreadText(unread.filter((row) => !isSentAgain(row, message))),
@@ -173,6 +176,20 @@ function wordsBrokenOff(known: ChatMessage[], cli: AgentCli | ""): string {
   if (isStopped(turn) && KEEP_STOPPED_WORDS.includes(cli)) return "";
   const rows = turn.filter((row) => row.kind === "text" && row.role === "assistant" && row.brokenOff);
   return paragraphs(...rows.map((row) => sanitizeMessage(row).text)).slice(-HANDOVER_CHARS);
+}
+
+/**
+ * A no that ends the turn takes no reason along. One that was typed into the message box comes by itself, as this message.
+ */
+function denialsUnexplained(messages: ChatMessage[], shown: string): string[] {
+  return newestTurn(messages).flatMap((row) => {
+    if (row.kind !== "approval") return [];
+    const { state, denyEnds, title, detail, reason } = row.approval;
+    // The chat keeps only the beginning of a long one.
+    if (state !== "deny" || !denyEnds || !reason || shown.startsWith(reason.replace(/\n\.{3}$/, "")))
+      return [];
+    return `The user denied "${title}: ${detail.split("\n")[0]!.slice(0, MAX_DENIED_CHARS)}" and said: ${reason}`;
+  });
 }
 
 function newestTurn(messages: ChatMessage[]): ChatMessage[] {
