@@ -79,7 +79,9 @@ export function staysIn(tops: readonly string[], { to, looks }: LookingLine, pla
   const isFree = ({ words, folder, found }: Look) => {
     const isOwn = OWN_COMMAND.test(words[0]!);
     if (isOwn && planning) return true;
-    const looksThere = isOwn ? familyOf(words)?.isFree : isFreeLook(tops, words, folder);
+    // Agents are told to ask each of them for its help first.
+    const asksHelp = words.length === 2 && words[1] === "help";
+    const looksThere = isOwn ? asksHelp || familyOf(words)?.isFree : isFreeLook(tops, words, folder);
     // Also a command that opens no file would tell what names there are.
     return Boolean(looksThere) && staysInside(tops, found, [folder]);
   };

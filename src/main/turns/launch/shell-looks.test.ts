@@ -177,6 +177,7 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "tamsel-memory tasks cart total | head -20; tamsel-memory task t-1a2b",
     "tamsel-memory search '/api/users'; tamsel-memory show",
     "tamsel-job list; tamsel-job status build && tamsel-job tail build | tail -5",
+    "tamsel-job help; tamsel-browser help | head -40",
   ];
   const asked = [
     "cat ../a; git log",
@@ -239,6 +240,7 @@ test("at Ask the everyday looks inside the project need no card, and none that r
     "tamsel-job tail build > sub/a.txt",
     "tamsel-memory search deep/out/*",
     "tamsel-browser read",
+    "tamsel-open help sub/a.txt",
     // The project decides which program runs by this name.
     "jq . sub/package.json",
   ];
