@@ -427,9 +427,10 @@ test("what lies in a page opens no other program", { skip }, async () => {
     ["/frame-leaves", YELLOW],
     ["/sandbox-leaves", CYAN],
     ["/window-leaves", GREEN],
-  ] as const) {
+  ] as [string, string][]) {
     await view.load(site.url(path));
     // The last press on one page may be late, and reach the next one.
+    await until(async () => [RED, colour].includes(await colourAt(350, 390)), path);
     await until(async () => {
       await click(350, 390);
       return (await colourAt(350, 390)) === colour;
