@@ -154,8 +154,9 @@ export class HostWindow implements AppWindow {
   /** Makes the browser's page, once. */
   open(): void {
     if (this.#destroyed || this.#opening) return;
-    this.#opening = this.#host.open(this).then((opened) => {
-      if (this.#destroyed) {
+    const opening = this.#host.open(this).then((opened) => {
+      // One that was asked of a browser that has ended since may come from the next one, beside the window that opened anew.
+      if (this.#destroyed || this.#opening !== opening) {
         opened.close();
         return;
       }
@@ -173,8 +174,9 @@ export class HostWindow implements AppWindow {
       if (this.#minimized || !this.#visible) placement.setState("minimized");
       else if (this.options.panel) placement.setState("normal");
     });
+    this.#opening = opening;
     // Whoever waits for the window hears of its failure there.
-    this.#opening.catch(() => {});
+    opening.catch(() => {});
   }
 
   /** The browser's page is gone, with all frames in it. */

@@ -428,9 +428,11 @@ test("what lies in a page opens no other program", { skip }, async () => {
     ["/sandbox-leaves", CYAN],
     ["/window-leaves", GREEN],
   ] as [string, string][]) {
-    await view.load(site.url(path));
-    // The last press on one page may be late, and reach the next one.
-    await until(async () => [RED, colour].includes(await colourAt(350, 390)), path);
+    // The last press on one page may be late. Then it reaches the next one, or ends its load.
+    await until(async () => {
+      await view.load(site.url(path));
+      return [RED, colour].includes(await colourAt(350, 390));
+    }, path);
     await until(async () => {
       await click(350, 390);
       return (await colourAt(350, 390)) === colour;
