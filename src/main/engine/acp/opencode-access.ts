@@ -84,7 +84,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const plugin = pluginIn(seen.folders, realPathIfMade(home));
   if (plugin)
     throw new Error(
-      `OpenCode runs a project's plugins whatever it is told, and ${relative(realPathIfMade(settings.cwd), plugin)} brings one. So it works here only with full access and the project's own settings. Choose another agent, or take that file away.`,
+      `OpenCode runs a project's plugins whatever it is told, and ${relative(realPathIfMade(settings.cwd), plugin)} brings one. So it works here only with full access and the project's own settings, which agents may use once you say so under Properties in the project's menu. Choose another agent, or take that file away.`,
     );
   const started = { instructions: instructionsOf(setup), ...STARTS_NOTHING };
   if (full) {
