@@ -72,8 +72,9 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
     ...(look.tone === "dark" ? ["--force-dark-mode"] : []),
     firstWindow ? `--app=${firstWindow.url}` : "--no-startup-window",
   ];
+  const browser = spawnBrowser(options, { switches, unwanted: UNWANTED_IN_APP, env });
   return {
-    ...spawnBrowser(options, { switches, unwanted: UNWANTED_IN_APP, env }),
+    ...browser,
     openAppWindow(url) {
       // The second start finds the first by its profile, hands over the address and ends. If the first has just ended it
       // would become a browser that nobody steers, and keep the profile. With pipes that are shut it ends then too.
@@ -84,6 +85,8 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
       );
       second.on("error", () => {}).on("exit", () => removeMeasurements(profile));
       for (const pipe of second.stdio) pipe?.on("error", () => {}).destroy();
+      // A slow one would hand its address to the next browser, beside the window that opens there anew.
+      void browser.ended.then(() => second.kill("SIGKILL"));
     },
   };
 }

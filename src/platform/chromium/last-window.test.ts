@@ -1,10 +1,12 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { openTestDesktop } from "../../../test/desktop.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
+import { findBrowser } from "./find-browser.ts";
 
 test("a window opens again right after the browser's only one has closed", {
   skip: lacksDisplay(),
@@ -25,4 +27,34 @@ test("a window opens again right after the browser's only one has closed", {
     window.destroy();
     page.close();
   }
+});
+
+test("a window that was asked of a browser that was ending is the next one's", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const folder = scratchFolder(t);
+  writeFileSync(join(folder, "page.html"), "<!doctype html><title>Page</title>");
+  const program = findBrowser({ os: "linux", env: process.env });
+  const slow = join(folder, "slow-to-ask");
+  const wait = 'case "$*" in *-other*) sleep 1 ;; esac';
+  writeFileSync(slow, `#!/bin/sh\n${wait}\nexec "${program}" "$@"\n`, { mode: 0o755 });
+  process.env.TAMSEL_BROWSER = slow;
+  const display = await openOwnDisplay();
+  const desktop = await openTestDesktop(folder, [], display.env.DISPLAY);
+  t.after(async () => {
+    await desktop.close();
+    await display.close();
+  });
+  const open = async () => {
+    const window = desktop.windows.create({ width: 400, height: 300 });
+    const page = desktop.windows.createPage({ kind: "dashboard", file: "page.html" });
+    window.addView(page);
+    await until(() => !page.isLoading());
+    return window;
+  };
+  (await open()).destroy();
+  await open();
+  // The slow program would ask the next browser meanwhile, whose own window then would lack the app's name and icon.
+  await sleep(3000);
+  await until(() => display.xdotool("search", "--onlyvisible", "--classname", "^tamsel$"));
 });
