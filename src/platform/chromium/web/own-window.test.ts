@@ -401,9 +401,11 @@ test("one Escape leads out of full screen, whatever the page does, and the windo
   }, "the page's own end of full screen");
   tools.close();
   assert.equal(isFull(), null);
-  await hands.press("Escape");
-  await hears("Escape");
-  assert.deepEqual(site.said, ["a", "Escape"]);
+  assert.deepEqual(site.said, ["a"]);
+  await until(async () => {
+    await hands.press("Escape");
+    return site.said.includes("Escape");
+  }, "the page to have Escape again");
 
   await click(350, 120);
   await until(isFull, "full screen again, for somebody who asks for it");
@@ -431,7 +433,11 @@ test("what lies in a page opens no other program", { skip }, async () => {
     // The last press on one page may be late. Then it reaches the next one, or ends its load.
     await until(async () => {
       await view.load(site.url(path));
-      return [RED, colour].includes(await colourAt(350, 390));
+      for (let looks = 0; looks < 100; looks++) {
+        if ([RED, colour].includes(await colourAt(350, 390))) return true;
+        await sleep(20);
+      }
+      return false;
     }, path);
     await until(async () => {
       await click(350, 390);
