@@ -424,6 +424,13 @@ test("what lies in a page opens no other program", { skip }, async () => {
   await hears("refused: frame-src");
   await hears("refused: object-src");
 
+  async function showsSoon(...colours: string[]): Promise<boolean> {
+    for (let looks = 0; looks < 100; looks++) {
+      if (colours.includes(await colourAt(350, 390))) return true;
+      await sleep(20);
+    }
+    return false;
+  }
   // No script of the app's hears of these.
   for (const [path, colour] of [
     ["/frame-leaves", YELLOW],
@@ -433,15 +440,12 @@ test("what lies in a page opens no other program", { skip }, async () => {
     // The last press on one page may be late. Then it reaches the next one, or ends its load.
     await until(async () => {
       await view.load(site.url(path));
-      for (let looks = 0; looks < 100; looks++) {
-        if ([RED, colour].includes(await colourAt(350, 390))) return true;
-        await sleep(20);
-      }
-      return false;
+      return showsSoon(RED, colour);
     }, path);
+    // The browser holds a page while that opens another.
     await until(async () => {
       await click(350, 390);
-      return (await colourAt(350, 390)) === colour;
+      return showsSoon(colour);
     }, `${path} to be pressed`);
   }
   await sleep(OPENING_MS);
