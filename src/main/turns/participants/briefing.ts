@@ -183,7 +183,8 @@ function wordsBrokenOff(known: ChatMessage[], cli: AgentCli | ""): string {
  */
 function denialsUnexplained(messages: ChatMessage[], shown: string): string[] {
   return newestTurn(messages).flatMap((row) => {
-    if (row.kind !== "approval") return [];
+    // A chat that came with a clone may have a row without its request.
+    if (row.kind !== "approval" || !row.approval) return [];
     const { state, denyEnds, title, detail, reason } = row.approval;
     // The chat keeps only the beginning of a long one.
     if (state !== "deny" || !denyEnds || !reason || shown.startsWith(reason.replace(/\n\.{3}$/, "")))
