@@ -63,6 +63,8 @@ test("notices", async (t) => {
   visitor = await visitAgents(open);
 
   await t.test("the bell outlasts a restart", async () => {
+    // On a slow start the last chat would come back only now, and pass for the new one, which then takes the keyboard.
+    await until(() => openChatId(visitor), "the last chat comes back");
     await newChat(visitor);
     await visitor.use("#agentBell");
     await visitor.readsAll(".bell-title", ["Reply needed", "Approval needed"]);
