@@ -17,6 +17,8 @@ const CASES: [input: unknown, detail: string][] = [
   ],
   [{ file_path: "/work/app-two/a.ts", end_line: 20 }, "/work/app-two/a.ts"],
   [{ AbsolutePath: "/home/ada/notes.md", StartLine: 3 }, "~/notes.md:3"],
+  // OpenCode, when it asks to leave the project.
+  [{ filepath: "/home/ada/notes.md", parentDir: "/home/ada" }, "~/notes.md"],
   [{ path: "docs/guide.md", title: "Editing guide.md" }, "docs/guide.md"],
   [{ path: "docs/guide.md", title: " Fix the links " }, "docs/guide.md · Fix the links"],
   [{ path: "x".repeat(300) }, "x".repeat(200)],

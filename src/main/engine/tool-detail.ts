@@ -20,7 +20,10 @@ const COMMAND_MAX = 8000;
 
 /** What the CLIs call each value, in the order of preference. */
 const NAMES = {
-  file: ["AbsolutePath", "TargetFile", "file_path", "filePath", "path", "target_file", "file", "filename"],
+  file: [
+    ...["AbsolutePath", "TargetFile", "file_path", "filePath", "filepath"],
+    ...["path", "target_file", "file", "filename"],
+  ],
   command: ["CommandLine", "command", "cmd"],
   folder: ["DirectoryPath", "SearchDirectory", "directory", "dir"],
   pattern: ["Pattern", "pattern", "glob"],
