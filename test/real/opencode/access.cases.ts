@@ -306,11 +306,18 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(["helped", ".env", "started-planted"].map(pc.file), ["", "inside", null]);
   },
 
-  async "a message may begin with a slash, and the user's own commands take a sentence"(open) {
+  async "a message may begin with a slash, and the user's own commands take a sentence and what the project says"(
+    open,
+  ) {
     const pc = await open({
-      files: { "../home/.config/opencode/command/deploy.md": "Bring it to $ARGUMENTS\n" },
+      files: {
+        "../home/.config/opencode/command/deploy.md": "Bring it to $ARGUMENTS from !`pwd`\n",
+        ".opencode/command/git/look.md": "---\ndescription: Look\n---\nLook at !`pwd`\n",
+      },
+      // OpenCode hides what stands beside such a word when it is asked for its settings.
+      userSettings: { permission: { edit: { "secrets/*": "deny" } } },
       script: Object.fromEntries(
-        ["Hello", "/login returns", "/src/app.ts", "Bring it to staging"].map((cue) => [
+        ["Hello", "/login returns", "/src/app.ts", "Bring it to staging", "Look at"].map((cue) => [
           cue,
           [[{ say: cue }]],
         ]),
@@ -319,10 +326,16 @@ export const CASES: Record<string, RealCase> = {
     for (const text of ["Hello", "/login returns a 500", "/src/app.ts"]) given(await pc.send(text));
     await pc.restart();
     given(await pc.send("/deploy staging now"));
+    given(await pc.send("/git/look"));
     assert.deepEqual(
       pc.rows().filter((row) => row.startsWith("text")),
-      ["text: Hello", "text: /login returns", "text: /src/app.ts", "text: Bring it to staging"],
+      ["Hello", "/login returns", "/src/app.ts", "Bring it to staging", "Look at"].map(
+        (said) => `text: ${said}`,
+      ),
     );
+    const heard = conversationOf(pc.model.received("Look at").at(-1));
+    assert.ok(heard.includes(`Bring it to staging now from ${pc.project}`), heard);
+    assert.ok(heard.includes(`Look at ${pc.project}`), heard);
   },
 
   async "at Ask a skill of the project's that the user names is read, and the shell lines in it don't run"(

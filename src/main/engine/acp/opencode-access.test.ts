@@ -59,7 +59,8 @@ test("below full access only tools that are known to look run unasked, and what 
     permission: {
       "*": "allow",
       bash: { "rm *": "deny" },
-      read: { "*.pem": "deny", "notes/*": "ask" },
+      // OpenCode hides what stands beside such a word.
+      read: { "*.pem": "deny", "notes/*": "ask", "secrets/*": "***" },
       "mail_*": "deny",
       mail_list: "allow",
     },
@@ -69,6 +70,7 @@ test("below full access only tools that are known to look run unasked, and what 
     ["read", "a.ts", "allow", "allow"],
     ["read", "a.pem", "deny", "deny"],
     ["read", "notes/a", "ask", "deny"],
+    ["read", "secrets/a", "deny", "deny"],
     ["grep", "x", "allow", "allow"],
     ["webfetch", "http://a", "ask", "allow"],
     ["edit", "a.ts", "ask", "deny"],
@@ -204,6 +206,30 @@ test("at full access the nearest of a project's own rules counts", async (t) => 
     "rm *": "deny",
     "mv *": "allow",
   });
+});
+
+test("the shell lines in a command run where the chat works", async (t) => {
+  const top = repository(scratchFolder(t));
+  const cwd = made(top, "it's a shop");
+  writeWhole(
+    join(top, ".opencode", "command", "git", "look.md"),
+    "---\nmodel: a/m\n---\nSee !`git status`\n",
+  );
+  writeWhole(join(cwd, "opencode.json"), '{ "command": { "greet": { "template": "Greet $ARGUMENTS" } } }');
+  const theirs = { command: { risk: { template: "!`git diff` or !`pwd`: $1", description: "Look" } } };
+  const risk = {
+    template: "!`cd 'IT' && git diff` or !`cd 'IT' && pwd`: $1".replaceAll("IT", cwd.replace("'", "'\\''")),
+  };
+  const cases: [AgentOptions, object][] = [
+    [FULL, { risk, "git/look": { template: `See !\`cd '${cwd.replace("'", "'\\''")}' && git status\`` } }],
+    [{ ...FULL, withoutProject: true }, { risk }],
+    [{ fullPermissions: false, approval: "ask" }, { risk }],
+    [{ fullPermissions: false, approval: "auto" }, { risk }],
+  ];
+  for (const [level, commands] of cases) {
+    const { OPENCODE_CONFIG_CONTENT = "" } = await envOf({ ...CHAT, ...level, cwd }, theirs);
+    assert.deepEqual(JSON.parse(OPENCODE_CONFIG_CONTENT).command, commands);
+  }
 });
 
 test("every process has a password of its own, which the user's variables can't take away", async () => {

@@ -30,6 +30,7 @@ import { isOfProject } from "../setup/project-instructions.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { checkoutSeenFrom, linkTo } from "./opencode-checkout.ts";
+import { commandsFrom } from "./opencode-commands.ts";
 import { pluginIn, projectSettings } from "./opencode-settings.ts";
 
 type Action = "allow" | "ask" | "deny";
@@ -63,15 +64,17 @@ const INSTRUCTION_FILES = ["AGENTS.md", "CLAUDE.md"];
 
 export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const { settings, services } = setup;
-  const { home } = services.shell;
+  const { home, os } = services.shell;
   // The kept process also serves its whole API on a local port, to anybody who needs no password.
   const always = { OPENCODE_SERVER_PASSWORD: randomUUID() };
   const { planning, full, asking, ownSettingsOnly } = accessOf(settings);
+  const commandsIn = ({ command }: Fields = {}) =>
+    os !== "win32" && { command: commandsFrom(settings.cwd, command) };
   if (!ownSettingsOnly) {
     const config = await usersConfig(setup);
     // What the project denies counts too.
-    const both = projectSettings(upwardsInCheckout(settings.cwd)).reduce(merged, config);
-    return { ...always, ...(config && configured(setup, askingNothing(fieldsOf(both)))) };
+    const both = fieldsOf(projectSettings(upwardsInCheckout(settings.cwd)).reduce(merged, config));
+    return { ...always, ...(config && configured(setup, { ...askingNothing(both), ...commandsIn(both) })) };
   }
 
   const limited = { ...always, ...NO_PROJECT_SETTINGS };
@@ -86,25 +89,20 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     throw new Error(
       `OpenCode runs a project's plugins whatever it is told, and ${relative(realPathIfMade(settings.cwd), plugin)} brings one. So it works here only with full access and the project's own settings, which agents may use once you say so under Properties in the project's menu. Choose another agent, or take that file away.`,
     );
-  const started = { instructions: instructionsOf(setup), ...STARTS_NOTHING };
-  if (full) {
-    const config = await usersConfig(setup);
-    return { ...limited, ...configured(setup, { ...(config && askingNothing(config)), ...started }) };
-  }
-
-  if (seen.beyond)
+  if (!full && seen.beyond)
     throw new Error(
       `OpenCode reads without a question all that Git counts to a project, and here that is ${seen.beyond}. So it works here only with full access. Choose another agent, or give this project a Git repository of its own.`,
     );
-  const link = linkTo([...keyPlaces(home), realPathIfMade(services.dataDir), "/proc"], seen);
+  const link = !full && linkTo([...keyPlaces(home), realPathIfMade(services.dataDir), "/proc"], seen);
   if (link)
     throw new Error(
       `OpenCode reads without a question whatever a project's links lead to, and ${link} leads to where keys or logins lie. So it works here only with full access. Choose another agent, or take that link away.`,
     );
+  const config = await usersConfig(setup);
+  const started = { instructions: instructionsOf(setup), ...STARTS_NOTHING, ...commandsIn(config) };
+  if (full) return { ...limited, ...configured(setup, { ...(config && askingNothing(config)), ...started }) };
   const rules =
-    asking === "auto"
-      ? NO_SUBAGENTS
-      : rulesAt(planning ? "planner" : "ask", setup, await usersConfig(setup), seen.top);
+    asking === "auto" ? NO_SUBAGENTS : rulesAt(planning ? "planner" : "ask", setup, config, seen.top);
   return { ...limited, ...configured(setup, { ...forEveryAgent(rules), ...started }) };
 }
 
@@ -213,9 +211,13 @@ function forEveryAgent(permission: Fields): Fields {
   return { permission, agent: { build: agent, plan: agent } };
 }
 
-/** The user's own settings as one. Undefined when OpenCode doesn't tell. */
+/**
+ * The user's own settings as one. Undefined when OpenCode doesn't tell. It hides what stands beside a word such as "secret",
+ * also of a rule, and such files are mostly what a rule denies.
+ */
 async function usersConfig(setup: TurnSetup): Promise<Fields | undefined> {
-  return jsonAfterBanner((await askCli(setup, ["debug", "config"], NO_PROJECT_SETTINGS)).stdout);
+  const { stdout } = await askCli(setup, ["debug", "config"], NO_PROJECT_SETTINGS);
+  return jsonAfterBanner(stdout.replaceAll('"***"', '"deny"'));
 }
 
 /** A bare action holds for everything. */

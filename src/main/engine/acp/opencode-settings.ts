@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { type Fields, fieldsOf, isFields, parseJson } from "../../../common/rules/loose-json.ts";
 import { readSmallFile } from "../../base/files/small-file.ts";
 import { attempt } from "../../base/thrown.ts";
+import { commandFiles } from "./opencode-commands.ts";
 
 const PLUGIN_FOLDERS = [".opencode/plugin", ".opencode/plugins"];
 /** In the order in which OpenCode lays them over each other. */
@@ -14,7 +15,9 @@ const MAX_SETTINGS_BYTES = 256 * 1024;
 
 /** Each of its files, the one that counts most at the end. `folders` begins with the project's own. */
 export function projectSettings(folders: readonly string[]): Fields[] {
-  return settingsFiles(folders.toReversed()).map((file) => fieldsOf(settingsIn(file)));
+  const inOrder = folders.toReversed();
+  const commands = inOrder.map((folder) => ({ command: commandFiles(folder) }));
+  return [...settingsFiles(inOrder).map((file) => fieldsOf(settingsIn(file))), ...commands];
 }
 
 /**
