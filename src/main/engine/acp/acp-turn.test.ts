@@ -75,6 +75,18 @@ test("a further turn sends only what has changed, and a change of access costs t
   assert.deepEqual([cli.signals, world.puppets.length], [["SIGTERM"], 2]);
 });
 
+test("a process whose key was refused isn't kept, since it reads a new one only when it starts", async () => {
+  for (const [error, signals] of [
+    ["Internal error: Invalid API key", ["SIGTERM"]],
+    ["Internal error: Overloaded", []],
+  ] as const) {
+    const { cli, sent } = await turnOf("opencode");
+    await answerLast(cli, error);
+    assert.equal((await sent).ok, false);
+    assert.deepEqual(cli.signals, signals);
+  }
+});
+
 test("OpenCode is told the effort also where it begins with the chosen model", async () => {
   const option = (id: string, ...values: [string, ...string[]]) => ({
     id,

@@ -1,5 +1,6 @@
 /** What the turns of all kept processes share: taking hold of the process, and ending exactly once. */
 
+import { looksSignedOut } from "../../../common/rules/clis/agent-signed-out.ts";
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { CancelTimer } from "../../base/clock.ts";
 import type { TurnResult } from "../agent-events.ts";
@@ -115,7 +116,9 @@ export abstract class KeptTurn implements Holder {
     entry.keptFor = turn.setup.settings.keptFor;
     entry.unclaimed = false;
     entry.watch?.released();
-    if (keep && isChatTurn(turn.setup.settings)) this.#pool.give(entry);
+    // A CLI may read its login only when it starts, and the next turn comes after the user has signed in anew.
+    const isSignedOut = !result.ok && looksSignedOut(result.error ?? "");
+    if (keep && !isSignedOut && isChatTurn(turn.setup.settings)) this.#pool.give(entry);
     else entry.process.kill();
     turn.emit({ kind: "done" });
     this.#result.resolve(result);
