@@ -75,6 +75,11 @@ export class AcpAsks {
       return false;
     }
     const input = inputOf(params);
+    // By attaching a file the user has allowed it to be read. A change of it is asked about by itself.
+    if (this.#allowsLooks && input.parentDir && this.#turn.attached.includes(textOf(input.filepath))) {
+      this.#server.respond(request, acpReply(params, "allow"));
+      return true;
+    }
     const leavesOut = input.command || Object.keys(input).length === 0;
     if (this.#inputs && leavesOut) void this.#askInFull(this.#inputs, request, params);
     else this.#showCard(request, params);

@@ -192,6 +192,21 @@ test("OpenCode's card says where a command runs, whenever that is told, and one 
   assert.match(approval.note ?? "", /did not say in which folder/);
 });
 
+test("at Ask OpenCode reads without a card what the user has attached", async () => {
+  const { begin, puppets } = puppetEngine();
+  const chat = { ...CHAT, ...ASK, choiceId: ACP_CHOICES.opencode };
+  const { all } = await begin(chat, "See", { attached: ["/home/ada/a.png"] });
+  const cli = await serveUntil(puppets);
+  for (const name of ["a.png", "b.png"])
+    cli.print(acp.asks(name, { rawInput: { filepath: `/home/ada/${name}`, parentDir: "/home/ada" } }));
+  await setImmediate();
+  assert.deepEqual([repliesTo(cli, "a.png"), repliesTo(cli, "b.png")], [["allow_once"], []]);
+  assert.deepEqual(
+    all("approval").map(({ approval }) => approval.detail),
+    ["/home/ada/b.png"],
+  );
+});
+
 test("a card says where a link of the project leads", async (t) => {
   const cwd = scratchFolder(t);
   const other = scratchFolder(t);
