@@ -354,6 +354,26 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("../home/ran"), null);
   },
 
+  async "at Ask a command that would start a subagent asks as the chat does, OpenCode's /review too"(open) {
+    const pc = await open({
+      chat: ASK,
+      files: { "../home/.config/opencode/command/audit.md": "---\nsubtask: true\n---\nAudit it\n" },
+      script: {
+        "Audit it": [[{ run: "touch audited" }], [{ say: "Audited." }]],
+        "Review these changes": [[{ run: "touch reviewed" }], [{ say: "Reviewed." }]],
+      },
+    });
+    for (const [command, file] of [
+      ["/audit", "audited"],
+      ["/review main", "reviewed"],
+    ] as const) {
+      const turn = pc.send(command);
+      assert.equal((await pc.decide("allow")).detail, `touch ${file}`);
+      given(await turn);
+      assert.equal(pc.file(file), "");
+    }
+  },
+
   async "planner opens what the composer points it at: a file elsewhere, a long paste and another agent's skill"(
     open,
   ) {
@@ -365,7 +385,10 @@ export const CASES: Record<string, RealCase> = {
         "../home/Downloads/report.txt": "the quince report",
         "../home/.codex/skills/lint/SKILL.md": "---\ndescription: Lints.\n---\nthe quince skill\n",
       },
-      script: { "Mind the": [...[0, 1, 2].map((at) => () => read(paths[at]!)), [{ say: "Seen." }]] },
+      script: {
+        "Mind the": [...[0, 1, 2].map((at) => () => read(paths[at]!)), [{ say: "Seen." }]],
+        "Again the": [...[0, 1].map((at) => () => read(paths[at]!)), [{ say: "Seen." }]],
+      },
     });
     const { host, rooms, shell, turns, registry, zp } = pc.app();
     Object.assign(host.desktop, { app: { resourcesPath: pc.home } });
@@ -384,6 +407,11 @@ export const CASES: Record<string, RealCase> = {
     const heard = conversationOf(pc.model.received("Mind the").at(-1));
     assert.match(heard, /quince report.*quince log.*quince skill/s);
     assert.ok(heard.includes(`Skill lint: Lints. File: ${paths[2]}`));
+
+    // At Ask there is no card for what was attached.
+    const again = { ...pc.chat, text: `Again the ${report} ${paste}`, attachments: attached };
+    given(await zp.chatSend({ ...again, settings: { mode: "build", ...ASK } }));
+    assert.match(conversationOf(pc.model.received("Again the").at(-1)), /quince report.*quince log/s);
   },
 
   "planner changes nothing, right after a turn at full access": (open) => planAfterFullAccess(open, {}),

@@ -208,7 +208,7 @@ test("at full access the nearest of a project's own rules counts", async (t) => 
   });
 });
 
-test("the shell lines in a command run where the chat works", async (t) => {
+test("the shell lines in a command run where the chat works, and below full access no subagent does its work", async (t) => {
   const top = repository(scratchFolder(t));
   const cwd = made(top, "it's a shop");
   writeWhole(
@@ -216,15 +216,21 @@ test("the shell lines in a command run where the chat works", async (t) => {
     "---\nmodel: a/m\n---\nSee !`git status`\n",
   );
   writeWhole(join(cwd, "opencode.json"), '{ "command": { "greet": { "template": "Greet $ARGUMENTS" } } }');
-  const theirs = { command: { risk: { template: "!`git diff` or !`pwd`: $1", description: "Look" } } };
+  const theirs = {
+    command: {
+      risk: { template: "!`git diff` or !`pwd`: $1", description: "Look" },
+      review: { template: "Review", subtask: true },
+    },
+  };
   const risk = {
     template: "!`cd 'IT' && git diff` or !`cd 'IT' && pwd`: $1".replaceAll("IT", cwd.replace("'", "'\\''")),
   };
+  const alone = { risk, review: { template: "Review", subtask: false } };
   const cases: [AgentOptions, object][] = [
     [FULL, { risk, "git/look": { template: `See !\`cd '${cwd.replace("'", "'\\''")}' && git status\`` } }],
     [{ ...FULL, withoutProject: true }, { risk }],
-    [{ fullPermissions: false, approval: "ask" }, { risk }],
-    [{ fullPermissions: false, approval: "auto" }, { risk }],
+    [{ fullPermissions: false, approval: "ask" }, alone],
+    [{ fullPermissions: false, approval: "auto" }, alone],
   ];
   for (const [level, commands] of cases) {
     const { OPENCODE_CONFIG_CONTENT = "" } = await envOf({ ...CHAT, ...level, cwd }, theirs);

@@ -68,8 +68,9 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   // The kept process also serves its whole API on a local port, to anybody who needs no password.
   const always = { OPENCODE_SERVER_PASSWORD: randomUUID() };
   const { planning, full, asking, ownSettingsOnly } = accessOf(settings);
-  const commandsIn = ({ command }: Fields = {}) =>
-    os !== "win32" && { command: commandsFrom(settings.cwd, command) };
+  const commandsIn = ({ command }: Fields = {}) => ({
+    command: commandsFrom(fieldsOf(command), { cwd: settings.cwd, os, mayDelegate: full }),
+  });
   if (!ownSettingsOnly) {
     const config = await usersConfig(setup);
     // What the project denies counts too.

@@ -1,14 +1,23 @@
 /**
  * OpenCode runs the shell lines in a command's text where it was started, and that is the home folder. So each is told to go
- * to the chat's folder first.
+ * to the chat's folder first. And a command may have a subagent do its work, whose requests never reach the app. Where
+ * something is asked, the chat's own agent does it.
  */
 import { globSync } from "node:fs";
 import { join } from "node:path";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import type { Os } from "../../../platform/desktop.ts";
 import { readSmallFile } from "../../base/files/small-file.ts";
 import { shellQuote } from "../../clis/launch/index.ts";
 
 const SHELL_LINE = /!`([^`]+)`/g;
+const ALONE = { subtask: false };
+/** OpenCode's own tells nobody its text, and always starts a subagent. */
+const REVIEW = {
+  ...ALONE,
+  template:
+    "Review these changes, or the uncommitted ones where none are named: $ARGUMENTS\nRead what they touch. Name each fault with its place, the gravest first, and change nothing.",
+};
 const FRONT_MATTER = /^---\r?\n.*?\n---\r?\n/s;
 
 /** Those that a folder has as files, as its settings would list them. */
@@ -25,18 +34,19 @@ export function commandFiles(folder: string): Fields {
   );
 }
 
-/** What is to be laid over these commands. */
-export function commandsFrom(cwd: string, commands: unknown): Fields {
-  const texts = Object.entries(fieldsOf(commands)).map(
-    ([name, command]) => [name, textOf(fieldsOf(command).template)] as const,
-  );
-  const there = `cd ${shellQuote(cwd)} && `;
-  return Object.fromEntries(
-    texts
-      .filter(([, text]) => text.match(SHELL_LINE))
-      .map(([name, text]) => [
-        name,
-        { template: text.replaceAll(SHELL_LINE, (_, line) => `!\`${there}${line}\``) },
-      ]),
-  );
+/** What is to be laid over these commands, all that the user and the project have. */
+export function commandsFrom(
+  commands: Fields,
+  { cwd, os, mayDelegate }: { cwd: string; os: Os; mayDelegate: boolean },
+): Fields {
+  const there = os === "win32" ? "" : `cd ${shellQuote(cwd)} && `;
+  const changed = Object.entries(commands).flatMap(([name, command]) => {
+    const { template, subtask, agent } = fieldsOf(command);
+    const text = textOf(template);
+    const placed = text.replaceAll(SHELL_LINE, (_, line) => `!\`${there}${line}\``);
+    const delegates = !mayDelegate && Boolean(subtask || agent);
+    // OpenCode wants each with its text. All of them could be too long for a variable.
+    return placed !== text || delegates ? [[name, { template: placed, ...(delegates && ALONE) }]] : [];
+  });
+  return { ...(!mayDelegate && !commands.review && { review: REVIEW }), ...Object.fromEntries(changed) };
 }
