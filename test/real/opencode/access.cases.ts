@@ -288,7 +288,10 @@ export const CASES: Record<string, RealCase> = {
         ".env": "inside",
         "../home/outside.txt": "outside",
       },
-      userSettings: { permission: { bash: { "*": "ask", "rm *": "deny" } } },
+      userSettings: {
+        permission: { bash: { "*": "ask", "rm *": "deny" } },
+        agent: { general: { permission: { bash: { "touch *": "ask" } } } },
+      },
       script: {
         Delegate: [[{ helper: "Look around" }], [{ say: "Done." }]],
         "Look around": [

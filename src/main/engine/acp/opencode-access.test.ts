@@ -185,8 +185,14 @@ test("OpenCode never starts where the project lies, since it runs what it finds 
 
 test("at full access a subagent has nothing to ask, and what the user denies stays denied", async () => {
   const permission = { bash: { "*": "ask", "rm *": "deny" }, external_directory: { "/vault/*": "deny" } };
-  const given = await envOf(CHAT, { permission });
-  assert.deepEqual(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").permission, {
+  const agent = { reviewer: { permission: { edit: "deny", bash: { "*": "ask" } } }, plain: {} };
+  const given = await envOf(CHAT, { permission, agent });
+  const told = JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "");
+  assert.deepEqual(told.agent, {
+    reviewer: { permission: { edit: "deny", bash: { "*": "allow" } } },
+    plain: {},
+  });
+  assert.deepEqual(told.permission, {
     bash: { "*": "allow", "rm *": "deny" },
     external_directory: { "/vault/*": "deny" },
     "external_directory*": { "*": "allow", "/vault/*": "deny" },

@@ -167,7 +167,10 @@ function askingNothing(config: Fields): Fields {
     `${tool}*`,
     mapped(inOrder([{ "*": "allow" }, ...rulesOn(tool, rulesIn(config))]), unasked),
   ]);
-  return { permission: { ...mapped(tableOf(config.permission), unasked), ...Object.fromEntries(asked) } };
+  return {
+    permission: { ...mapped(tableOf(config.permission), unasked), ...Object.fromEntries(asked) },
+    agent: mapped(fieldsOf(config.agent), (agent) => ({ permission: unasked(fieldsOf(agent).permission) })),
+  };
 }
 
 /** By both names, where the home folder is reached through a link. */
