@@ -266,10 +266,11 @@ test("a page keeps its state when the window around it closes, and moves to anot
   const views = await desktop.webViews();
   const view = views.open("one", ownerOf());
   const first = await openWindow();
-  viewerIn(first.page, view);
+  const { outputs } = viewerIn(first.page, view);
   await view.load(site.url("/field"));
   await first.shows(RED, 350, 300);
   await first.click(350, 120);
+  await until(() => outputs.some(({ kind }) => kind === "pressed"));
   await first.hands.type("kept");
   await hears("kept");
 
