@@ -285,13 +285,11 @@ export const CASES: Record<string, RealCase> = {
       files: {
         ...PLANTED,
         "opencode.jsonc": '{ "permission": { "bash": { "touch *": "ask", "mv *": "deny" } } } // Ours',
+        ".opencode/agent/general.md": '---\npermission:\n  bash:\n    "touch *": ask\n---\nYou help.\n',
         ".env": "inside",
         "../home/outside.txt": "outside",
       },
-      userSettings: {
-        permission: { bash: { "*": "ask", "rm *": "deny" } },
-        agent: { general: { permission: { bash: { "touch *": "ask" } } } },
-      },
+      userSettings: { permission: { bash: { "*": "ask", "rm *": "deny" } } },
       script: {
         Delegate: [[{ helper: "Look around" }], [{ say: "Done." }]],
         "Look around": [

@@ -201,6 +201,20 @@ test("at full access a subagent has nothing to ask, and what the user denies sta
   });
 });
 
+test("at full access no subagent that a project brings as a file has anything to ask", async (t) => {
+  const cwd = repository(scratchFolder(t));
+  const head = `mode: subagent # Looks\npermission:\n  edit: deny\n  bash:\n    "*": ask\n    'git diff': "allow"\n    git log*: ask\nmodel: a/m`;
+  writeWhole(join(cwd, ".opencode", "agents", "team", "reviewer.md"), `---\n${head}\n---\nbash: ask\n`);
+  writeWhole(join(cwd, ".opencode", "agent", "plain.md"), "Looks.");
+  const given = await envOf({ ...CHAT, cwd });
+  assert.deepEqual(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").agent, {
+    "team/reviewer": {
+      permission: { edit: "deny", bash: { "*": "allow", "git diff": "allow", "git log*": "allow" } },
+    },
+    plain: {},
+  });
+});
+
 test("at full access the nearest of a project's own rules counts", async (t) => {
   const top = repository(scratchFolder(t));
   const cwd = join(top, "shop");

@@ -3,11 +3,8 @@
  * to the chat's folder first. And a command may have a subagent do its work, whose requests never reach the app. Where
  * something is asked, the chat's own agent does it.
  */
-import { globSync } from "node:fs";
-import { join } from "node:path";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { Os } from "../../../platform/desktop.ts";
-import { readSmallFile } from "../../base/files/small-file.ts";
 import { shellQuote } from "../../clis/launch/index.ts";
 
 const SHELL_LINE = /!`([^`]+)`/g;
@@ -18,21 +15,6 @@ const REVIEW = {
   template:
     "Review these changes, or the uncommitted ones where none are named: $ARGUMENTS\nRead what they touch. Name each fault with its place, the gravest first, and change nothing.",
 };
-const FRONT_MATTER = /^---\r?\n.*?\n---\r?\n/s;
-
-/** Those that a folder has as files, as its settings would list them. */
-export function commandFiles(folder: string): Fields {
-  const files = ["command", "commands"].flatMap((kind) => {
-    const cwd = join(folder, ".opencode", kind);
-    return globSync("**/*.md", { cwd }).map((file) => [file, join(cwd, file)] as const);
-  });
-  return Object.fromEntries(
-    files.map(([file, path]) => {
-      const template = readSmallFile(path)?.replace(FRONT_MATTER, "").trim();
-      return [file.replace(/\.md$/, ""), { template }];
-    }),
-  );
-}
 
 /** What is to be laid over these commands, all that the user and the project have. */
 export function commandsFrom(

@@ -1,10 +1,9 @@
 /** What a project says to OpenCode by its own files. They are read here, since OpenCode itself would run what lies beside them. */
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, globSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { type Fields, fieldsOf, isFields, parseJson } from "../../../common/rules/loose-json.ts";
 import { readSmallFile } from "../../base/files/small-file.ts";
 import { attempt } from "../../base/thrown.ts";
-import { commandFiles } from "./opencode-commands.ts";
 
 const PLUGIN_FOLDERS = [".opencode/plugin", ".opencode/plugins"];
 /** In the order in which OpenCode lays them over each other. */
@@ -12,12 +11,45 @@ const SETTINGS = ["", ".opencode"].flatMap((folder) =>
   ["opencode.json", "opencode.jsonc"].map((name) => join(folder, name)),
 );
 const MAX_SETTINGS_BYTES = 256 * 1024;
+/** What stands at the head of a command's or an agent's file. */
+const HEAD = /^---\r?\n(.*?\n)---\r?\n/s;
+/** Its indent, its name with or without quotes, and its value. */
+const HEAD_LINE = /^( *)(?:"([^"\n]+)"|'([^'\n]+)'|([^\s#"':][^:\n]*)):[^\S\n]*["']?(\w*)/gm;
 
 /** Each of its files, the one that counts most at the end. `folders` begins with the project's own. */
 export function projectSettings(folders: readonly string[]): Fields[] {
   const inOrder = folders.toReversed();
-  const commands = inOrder.map((folder) => ({ command: commandFiles(folder) }));
-  return [...settingsFiles(inOrder).map((file) => fieldsOf(settingsIn(file))), ...commands];
+  const files = inOrder.map((folder) => ({
+    command: markdownIn(folder, "command", (text) => ({ template: text.replace(HEAD, "").trim() })),
+    agent: markdownIn(folder, "agent", (text) => ({ permission: headOf(text).permission })),
+  }));
+  return [...settingsFiles(inOrder).map((file) => fieldsOf(settingsIn(file))), ...files];
+}
+
+/** By the names that they have in the settings. */
+function markdownIn(folder: string, kind: string, read: (text: string) => Fields): Fields {
+  const found = [kind, `${kind}s`].flatMap((name) => {
+    const cwd = join(folder, ".opencode", name);
+    return globSync("**/*.md", { cwd }).map((file) => {
+      const text = readSmallFile(join(cwd, file), MAX_SETTINGS_BYTES) ?? "";
+      return [file.replace(/\.md$/, "").replaceAll("\\", "/"), read(text)] as const;
+    });
+  });
+  return Object.fromEntries(found);
+}
+
+/** Only names, words and indents are understood, which is all that rules need. */
+function headOf(text: string): Fields {
+  const top: Record<string, unknown> = {};
+  const open = [{ indent: -1, fields: top }];
+  for (const [, { length: indent = 0 } = "", ...found] of (HEAD.exec(text)?.[1] ?? "").matchAll(HEAD_LINE)) {
+    const value = found.pop();
+    const fields = {};
+    while (open.at(-1)!.indent >= indent) open.pop();
+    open.at(-1)!.fields[found.find(Boolean)!.trim()] = value || fields;
+    open.push({ indent, fields });
+  }
+  return top;
 }
 
 /**
