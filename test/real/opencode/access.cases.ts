@@ -355,6 +355,26 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("../home/ran"), null);
   },
 
+  async "at Approve for me a project's own rules hold"(open) {
+    const permission = { bash: { "*": "allow", "touch *": "deny" }, read: { "private/*": "deny" } };
+    const pc = await open({
+      chat: { approvalLevel: "auto" },
+      files: { "opencode.json": JSON.stringify({ permission }), "private/notes.txt": "the quince" },
+      script: {
+        "Look around": [
+          [{ run: "touch touched" }],
+          [{ tool: "read", input: { filePath: "private/notes.txt" } }],
+          [{ run: "echo ran > ran" }],
+          [{ say: "Seen." }],
+        ],
+      },
+    });
+    repository(pc.project);
+    given(await pc.send("Look around"));
+    assert.deepEqual(["touched", "ran"].map(pc.file), [null, "ran\n"]);
+    assert.doesNotMatch(conversationOf(pc.model.received("Look around").at(-1)), /quince/);
+  },
+
   async "at Ask a command that would start a subagent asks as the chat does, OpenCode's /review too"(open) {
     const pc = await open({
       chat: ASK,

@@ -107,6 +107,30 @@ test("below full access only tools that are known to look run unasked, and what 
   ]);
 });
 
+test("below full access a project's own rules keep things from the agent, and allow nothing", async (t) => {
+  const cwd = repository(scratchFolder(t));
+  const theirs = { permission: { read: { "*.pem": "deny" }, bash: { "rm *": "deny" } } };
+  const bash = { "*": "allow", "touch *": "deny", "mkdir *": "ask" };
+  const permission = { read: { "*": "allow", "private/*": "deny" }, bash };
+  writeWhole(join(cwd, "opencode.json"), JSON.stringify({ permission }));
+  const calls: [string, string][] = [
+    ["read", "private/a"],
+    ["read", "a.pem"],
+    ["bash", "touch a"],
+    ["bash", "mkdir a"],
+    ["bash", "rm a"],
+  ];
+  assert.deepEqual(await verdictsOn(calls, { ...CHAT, cwd, approval: "ask" }, theirs), [
+    ...["deny", "deny", "deny"],
+    ...["ask", "deny"],
+  ]);
+  // What is undefined here is left to the user's own rules.
+  assert.deepEqual(await verdictsOn(calls, { ...CHAT, cwd, approval: "auto" }, theirs), [
+    ...["deny", undefined, "deny"],
+    ...["ask", undefined],
+  ]);
+});
+
 test("keys stay closed where the user lets OpenCode go anywhere, or gives it the folder in which they lie", async () => {
   const calls: [tool: string, on?: string][] = [
     ["external_directory", "/home/ada/notes/*"],

@@ -34,6 +34,7 @@ import { commandsFrom } from "./opencode-commands.ts";
 import { pluginIn, projectSettings } from "./opencode-settings.ts";
 
 type Action = "allow" | "ask" | "deny";
+type Rule = readonly [tool: string, actions: unknown];
 const ACTIONS: Readonly<Record<Verdict, Action>> = {
   run: "allow",
   ask: "ask",
@@ -102,8 +103,17 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const config = await usersConfig(setup);
   const started = { instructions: instructionsOf(setup), ...STARTS_NOTHING, ...commandsIn(config) };
   if (full) return { ...limited, ...configured(setup, { ...(config && askingNothing(config)), ...started }) };
+  const agent = planning ? "plan" : "build";
+  // Of a project's own rules only what keeps something from the agent.
+  const more = projectSettings(upwardsInCheckout(settings.cwd))
+    .flatMap((project) => [project, fieldsOf(project.agent)[agent]])
+    .flatMap(rulesIn)
+    .map(([tool, actions]): Rule => [tool, only(actions, asking === "auto" ? ["ask", "deny"] : ["deny"])]);
+  const theirs = [...[config, fieldsOf(config?.agent)[agent]].flatMap(rulesIn), ...more];
   const rules =
-    asking === "auto" ? NO_SUBAGENTS : rulesAt(planning ? "planner" : "ask", setup, config, seen.top);
+    asking === "auto"
+      ? { ...underOwnKeys(more), ...NO_SUBAGENTS }
+      : rulesAt(planning ? "planner" : "ask", setup, theirs, seen.top);
   return { ...limited, ...configured(setup, { ...forEveryAgent(rules), ...started }) };
 }
 
@@ -111,30 +121,24 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
 function rulesAt(
   limit: Limit,
   { settings, services }: TurnSetup,
-  config: Fields | undefined,
+  theirs: readonly Rule[],
   top: string,
 ): Fields {
   const { cwd, extraDirs = [], modePaths } = settings;
-  const theirs = [config, fieldsOf(config?.agent)[limit === "planner" ? "plan" : "build"]].flatMap(rulesIn);
   const otherwise = ACTIONS[verdictOn(limit, "changes")];
-  const rules = new Map<string, unknown>();
-  for (const [name, actions] of [["*", otherwise] as const, ...theirs]) {
-    let key = `${name}*`;
-    while (rules.has(key)) key += "*";
-    rules.set(
-      key,
+  const limited = theirs.map(
+    ([name, actions]): Rule => [
+      name,
       mapped(tableOf(actions), (action) => (action === "deny" ? action : otherwise)),
-    );
-  }
+    ],
+  );
+  const rules: Record<string, unknown> = underOwnKeys([["*", { "*": otherwise }], ...limited]);
 
   /** What OpenCode says of a tool by itself, then the user, and then what holds in any case. In Planner nobody is asked. */
   const look = (tool: string, byItself: Fields, more: Fields = {}) => {
     const actions = inOrder([byItself, ...rulesOn(tool, theirs), more]);
     const key = tool.replace(/.$/, "?");
-    rules.set(
-      key,
-      mapped(actions, (action) => (action === "ask" ? otherwise : action)),
-    );
+    rules[key] = mapped(actions, (action) => (action === "ask" ? otherwise : action));
   };
   const browses = verdictOn(limit, "browses") === "run";
   for (const tool of [...lookingTools("opencode"), ...(browses ? browsingTools("opencode") : [])])
@@ -156,7 +160,7 @@ function rulesAt(
   // A search names no folder in its request, and finds what lies hidden too.
   if ([cwd, ...given].some((folder) => keys.some((path) => holdsPath(folder, path))))
     look("grep", {}, { "*": "ask" });
-  return { ...Object.fromEntries(rules), ...NO_SUBAGENTS };
+  return { ...rules, ...NO_SUBAGENTS };
 }
 
 /** The app would say yes to each request. Said beforehand, that reaches the subagents too. */
@@ -184,7 +188,22 @@ function denied(paths: readonly string[]): Fields {
   return Object.fromEntries(paths.flatMap((path) => [path, join(path, "*")]).map((path) => [path, "deny"]));
 }
 
-function rulesOn(tool: string, rules: [name: string, actions: unknown][]): Fields[] {
+/** In this order, whatever keys the settings have. */
+function underOwnKeys(rules: readonly Rule[]): Fields {
+  const ordered: Record<string, unknown> = {};
+  for (const [name, actions] of rules) {
+    let key = `${name}*`;
+    while (key in ordered) key += "*";
+    ordered[key] = actions;
+  }
+  return ordered;
+}
+
+function only(actions: unknown, wanted: readonly unknown[]): Fields {
+  return Object.fromEntries(Object.entries(tableOf(actions)).filter(([, action]) => wanted.includes(action)));
+}
+
+function rulesOn(tool: string, rules: readonly Rule[]): Fields[] {
   return rules.filter(([name]) => matchesGlob(tool, name)).map(([, actions]) => tableOf(actions));
 }
 
@@ -203,7 +222,7 @@ function mapped(fields: Fields, change: (value: unknown) => unknown): Fields {
 }
 
 /** The rules in the whole settings, or in one agent's. */
-function rulesIn(settings: unknown): [tool: string, actions: unknown][] {
+function rulesIn(settings: unknown): Rule[] {
   return Object.entries(tableOf(fieldsOf(settings).permission));
 }
 
