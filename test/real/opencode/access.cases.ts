@@ -88,6 +88,7 @@ export const CASES: Record<string, RealCase> = {
           ...[bash("git add deploy.sh"), bash("git add -A")],
           ...[[{ write: "one", content: "1" }], [{ write: "two", content: "2" }]],
           [{ tool: "read", input: { filePath: "sub/.env" } }],
+          bash("cat sub/.env"),
           bash("rm -r build", "../home/other"),
           [{ write: ".husky/pre-commit", content: "x" }],
         ],
@@ -96,7 +97,16 @@ export const CASES: Record<string, RealCase> = {
     repository(pc.project);
     const turn = pc.send("Work on it");
     const cards = [];
-    for (const decision of ["session", "allow", "session", "session", "allow", "allow", "deny"] as const) {
+    for (const decision of [
+      "session",
+      "allow",
+      "session",
+      "session",
+      "allow",
+      "allow",
+      "allow",
+      "deny",
+    ] as const) {
       const { detail, cwd, sessionRule } = await pc.decide(decision);
       cards.push([detail.replace(`${pc.project}/`, ""), cwd, sessionRule]);
     }
@@ -107,6 +117,7 @@ export const CASES: Record<string, RealCase> = {
       ["git add deploy.sh", undefined, "git add"],
       ["one", undefined, "edits in this project"],
       ["sub/.env", undefined, undefined],
+      ["cat sub/.env", undefined, "this command"],
       ["rm -r build", "../home/other", "this command"],
       [".husky/pre-commit", undefined, undefined],
     ]);

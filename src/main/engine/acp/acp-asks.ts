@@ -2,6 +2,7 @@ import { resolve } from "node:path";
 import { acpDecisionSent, acpReply, fromAcp } from "../../../common/rules/approvals/approval-acp.ts";
 import { questionsFit } from "../../../common/rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { standingRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
@@ -11,6 +12,8 @@ import { CallInputs } from "./call-inputs.ts";
 import { CANCELLED, cursorCard, interactionReply, isCursorRequest, skipped } from "./cursor-requests.ts";
 
 const FOLDER_UNKNOWN = "OpenCode did not say in which folder this would run.";
+/** OpenCode asks before it reads such a file, and a no would mean little if a command could show it. */
+const ENV_FILE = /(^|[\s/'"])\.env(?!\.example)\b/;
 const TOO_MANY_QUESTIONS = "Tamsel cannot show this many questions or options at once. Ask fewer at a time.";
 
 /** The requests of one turn. The CLI waits for each answer for ever, so every one gets one. */
@@ -75,8 +78,7 @@ export class AcpAsks {
       return false;
     }
     const input = inputOf(params);
-    // By attaching a file the user has allowed it to be read. A change of it is asked about by itself.
-    if (this.#allowsLooks && input.parentDir && this.#turn.attached.includes(textOf(input.filepath))) {
+    if (input.parentDir && this.#mayRead(textOf(input.filepath))) {
       this.#server.respond(request, acpReply(params, "allow"));
       return true;
     }
@@ -84,6 +86,15 @@ export class AcpAsks {
     if (this.#inputs && leavesOut) void this.#askInFull(this.#inputs, request, params);
     else this.#showCard(request, params);
     return true;
+  }
+
+  /**
+   * By attaching a file the user has allowed it to be read. At Ask a change of it is asked about by itself, and of a long paste
+   * there is only the app's copy.
+   */
+  #mayRead(path: string): boolean {
+    const { attached, setup } = this.#turn;
+    return attached.includes(path) && (this.#allowsLooks || holdsPath(setup.services.dataDir, path));
   }
 
   async #askInFull(inputs: CallInputs, request: Fields, params: Fields): Promise<void> {
@@ -109,6 +120,7 @@ export class AcpAsks {
   #showCard(request: Fields, params: Fields, folder?: string): void {
     const { choice, settings } = this.#turn.setup;
     const asked = fromAcp(params, choice.cli);
+    const mayLook = this.#allowsLooks && !ENV_FILE.test(asked.detail);
     const isUnplaced = this.#inputs && inputOf(params).command && folder === undefined;
     this.#cards.ask(request, {
       card: () => {
@@ -116,7 +128,7 @@ export class AcpAsks {
         return isUnplaced ? { ...card, note: FOLDER_UNKNOWN } : card;
       },
       rule: (place) => standingRule(asked, place),
-      command: folder && this.#allowsLooks ? { line: asked.detail, folder } : undefined,
+      command: folder && mayLook ? { line: asked.detail, folder } : undefined,
       respond: (decision) => {
         const sent = acpDecisionSent(params, decision);
         if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
@@ -192,19 +193,24 @@ test("OpenCode's card says where a command runs, whenever that is told, and one 
   assert.match(approval.note ?? "", /did not say in which folder/);
 });
 
-test("at Ask OpenCode reads without a card what the user has attached", async () => {
-  const { begin, puppets } = puppetEngine();
-  const chat = { ...CHAT, ...ASK, choiceId: ACP_CHOICES.opencode };
-  const { all } = await begin(chat, "See", { attached: ["/home/ada/a.png"] });
-  const cli = await serveUntil(puppets);
-  for (const name of ["a.png", "b.png"])
-    cli.print(acp.asks(name, { rawInput: { filepath: `/home/ada/${name}`, parentDir: "/home/ada" } }));
-  await setImmediate();
-  assert.deepEqual([repliesTo(cli, "a.png"), repliesTo(cli, "b.png")], [["allow_once"], []]);
-  assert.deepEqual(
-    all("approval").map(({ approval }) => approval.detail),
-    ["/home/ada/b.png"],
-  );
+test("OpenCode reads without a card what the user has pasted, and at Ask what they have attached", async () => {
+  const paste = join(tmpdir(), "tamsel-data", "paste.txt");
+  const files = ["/home/ada/a.png", paste, "/home/ada/other.png"];
+  for (const [level, asked] of [
+    [ASK, files.slice(2)],
+    [AUTO, [files[0], files[2]]],
+  ] as const) {
+    const { begin, puppets } = puppetEngine();
+    const chat = { ...CHAT, ...level, choiceId: ACP_CHOICES.opencode };
+    const { all } = await begin(chat, "See", { attached: files.slice(0, 2) });
+    const cli = await serveUntil(puppets);
+    for (const filepath of files) cli.print(acp.asks(filepath, { rawInput: { filepath, parentDir: "/" } }));
+    await setImmediate();
+    assert.deepEqual(
+      all("approval").map(({ approval }) => approval.detail),
+      asked,
+    );
+  }
 });
 
 test("a card says where a link of the project leads", async (t) => {

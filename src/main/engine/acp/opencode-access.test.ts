@@ -44,7 +44,7 @@ async function verdictsOn(calls: [tool: string, on?: string][], options: AgentOp
   const matches = (text: string, pattern: unknown) =>
     new RegExp(
       `^${String(pattern)
-        .replaceAll(/[.{}()/]/g, "\\$&")
+        .replaceAll(/[.{}()[\]/]/g, "\\$&")
         .replaceAll("*", ".*")
         .replaceAll("?", ".")}$`,
     ).test(text);
@@ -124,6 +124,13 @@ test("below full access a project's own rules keep things from the agent, and al
     ...["deny", "deny", "deny"],
     ...["ask", "deny"],
   ]);
+  const looks: [string, string][] = [
+    ["bash", "cat ./private/a"],
+    ["bash", "git show HEAD:b.pem"],
+    ["bash", "cat a"],
+  ];
+  const atAsk = await verdictsOn(looks, { ...CHAT, cwd, approval: "ask" }, theirs);
+  assert.deepEqual(atAsk, ["deny", "deny", "ask"], "what may not be read is shown by no command either");
   // What is undefined here is left to the user's own rules.
   assert.deepEqual(await verdictsOn(calls, { ...CHAT, cwd, approval: "auto" }, theirs), [
     ...["deny", undefined, "deny"],

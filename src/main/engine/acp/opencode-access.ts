@@ -46,6 +46,28 @@ const ACTIONS: Readonly<Record<Verdict, Action>> = {
 const ASKS_BY_ITSELF = ["external_directory", "doom_loop", "read"];
 const ENV_FILES = { "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow" };
 
+/** Commands that show what a file holds. Nobody is asked about these. */
+const SHOWING = [
+  ...[
+    "cat",
+    "tac",
+    "head",
+    "tail",
+    "cut",
+    "tr",
+    "grep",
+    "rg",
+    "sort",
+    "uniq",
+    "sed",
+    "awk",
+    "jq",
+    "diff",
+    "nl",
+  ],
+  ...["diff", "log", "show", "blame", "grep", "cat-file"].map((name) => `git ${name}`),
+];
+
 /**
  * A subagent's requests never reach the app, so the turn would wait for ever. It exists only where nothing is asked.
  */
@@ -145,6 +167,11 @@ function rulesAt(
     look(tool, { "*": "allow" });
   const keys = keyPlaces(services.shell.home);
   look("read", { "*": "allow", ...ENV_FILES }, denied(keys.map((path) => relative(top, path))));
+  // What may not be read is shown by no command either.
+  const unread = Object.entries(inOrder(rulesOn("read", theirs)))
+    .filter(([pattern, action]) => action === "deny" && pattern !== "*")
+    .flatMap(([pattern]) => SHOWING.map((start) => [`${start} *${pattern}*`, "deny"]));
+  rules["bas?"] = Object.fromEntries(unread);
   // OpenCode works where a link leads to, and takes the project by the link's name for a folder elsewhere.
   const linked = realPathIfMade(cwd) === cwd ? [] : cwd;
   const given = [linked, ...extraDirs, modePaths?.stateDir ?? []].flat();
