@@ -111,7 +111,11 @@ test("below full access a project's own rules keep things from the agent, and al
   const cwd = repository(scratchFolder(t));
   const theirs = { permission: { read: { "*.pem": "deny" }, bash: { "rm *": "deny" } } };
   const bash = { "*": "allow", "touch *": "deny", "mkdir *": "ask" };
-  const permission = { read: { "*": "allow", "private/*": "deny" }, bash };
+  const permission = {
+    read: { "*": "allow", "private/*": "deny", "private/shown": "allow" },
+    edit: { "*": "deny", "docs/*": "allow" },
+    bash,
+  };
   writeWhole(join(cwd, "opencode.json"), JSON.stringify({ permission }));
   const calls: [string, string][] = [
     ["read", "private/a"],
@@ -119,22 +123,29 @@ test("below full access a project's own rules keep things from the agent, and al
     ["bash", "touch a"],
     ["bash", "mkdir a"],
     ["bash", "rm a"],
+    ["edit", "a"],
+    ["edit", "docs/a"],
   ];
   assert.deepEqual(await verdictsOn(calls, { ...CHAT, cwd, approval: "ask" }, theirs), [
     ...["deny", "deny", "deny"],
-    ...["ask", "deny"],
+    ...["ask", "deny", "deny", "ask"],
   ]);
   const looks: [string, string][] = [
     ["bash", "cat ./private/a"],
     ["bash", "git show HEAD:b.pem"],
-    ["bash", "cat a"],
+    ["bash", "cat private/shown"],
+    ["bash", "grep a.pem src"],
   ];
   const atAsk = await verdictsOn(looks, { ...CHAT, cwd, approval: "ask" }, theirs);
-  assert.deepEqual(atAsk, ["deny", "deny", "ask"], "what may not be read is shown by no command either");
+  assert.deepEqual(
+    atAsk,
+    ["deny", "deny", "ask", "ask"],
+    "what may not be read is shown by no command either",
+  );
   // What is undefined here is left to the user's own rules.
   assert.deepEqual(await verdictsOn(calls, { ...CHAT, cwd, approval: "auto" }, theirs), [
     ...["deny", undefined, "deny"],
-    ...["ask", undefined],
+    ...["ask", undefined, "deny", "ask"],
   ]);
 });
 

@@ -46,27 +46,8 @@ const ACTIONS: Readonly<Record<Verdict, Action>> = {
 const ASKS_BY_ITSELF = ["external_directory", "doom_loop", "read"];
 const ENV_FILES = { "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow" };
 
-/** Commands that show what a file holds. Nobody is asked about these. */
-const SHOWING = [
-  ...[
-    "cat",
-    "tac",
-    "head",
-    "tail",
-    "cut",
-    "tr",
-    "grep",
-    "rg",
-    "sort",
-    "uniq",
-    "sed",
-    "awk",
-    "jq",
-    "diff",
-    "nl",
-  ],
-  ...["diff", "log", "show", "blame", "grep", "cat-file"].map((name) => `git ${name}`),
-];
+/** Commands that show a whole file. Nobody is asked about these. */
+const SHOWING = ["cat", "tac", "head", "tail", "nl", "git show"];
 
 /**
  * A subagent's requests never reach the app, so the turn would wait for ever. It exists only where nothing is asked.
@@ -126,11 +107,10 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const started = { instructions: instructionsOf(setup), ...STARTS_NOTHING, ...commandsIn(config) };
   if (full) return { ...limited, ...configured(setup, { ...(config && askingNothing(config)), ...started }) };
   const agent = planning ? "plan" : "build";
-  // Of a project's own rules only what keeps something from the agent.
   const more = projectSettings(upwardsInCheckout(settings.cwd))
     .flatMap((project) => [project, fieldsOf(project.agent)[agent]])
     .flatMap(rulesIn)
-    .map(([tool, actions]): Rule => [tool, only(actions, asking === "auto" ? ["ask", "deny"] : ["deny"])]);
+    .map(([tool, actions]): Rule => [tool, restrictionsIn(actions)]);
   const theirs = [...[config, fieldsOf(config?.agent)[agent]].flatMap(rulesIn), ...more];
   const rules =
     asking === "auto"
@@ -167,11 +147,13 @@ function rulesAt(
     look(tool, { "*": "allow" });
   const keys = keyPlaces(services.shell.home);
   look("read", { "*": "allow", ...ENV_FILES }, denied(keys.map((path) => relative(top, path))));
-  // What may not be read is shown by no command either.
-  const unread = Object.entries(inOrder(rulesOn("read", theirs)))
-    .filter(([pattern, action]) => action === "deny" && pattern !== "*")
-    .flatMap(([pattern]) => SHOWING.map((start) => [`${start} *${pattern}*`, "deny"]));
-  rules["bas?"] = Object.fromEntries(unread);
+  // What may not be read is shown by no such command either.
+  const shown = Object.entries(inOrder(rulesOn("read", theirs)))
+    .filter(([pattern]) => pattern !== "*")
+    .map(([pattern, action]) => [pattern, action === "deny" ? action : otherwise] as const);
+  rules["bas?"] = Object.fromEntries(
+    shown.flatMap(([pattern, action]) => SHOWING.map((start) => [`${start} *${pattern}`, action])),
+  );
   // OpenCode works where a link leads to, and takes the project by the link's name for a folder elsewhere.
   const linked = realPathIfMade(cwd) === cwd ? [] : cwd;
   const given = [linked, ...extraDirs, modePaths?.stateDir ?? []].flat();
@@ -226,8 +208,15 @@ function underOwnKeys(rules: readonly Rule[]): Fields {
   return ordered;
 }
 
-function only(actions: unknown, wanted: readonly unknown[]): Fields {
-  return Object.fromEntries(Object.entries(tableOf(actions)).filter(([, action]) => wanted.includes(action)));
+/**
+ * Of a project's own rules only what keeps something from the agent, with its exceptions. Those are asked about, or a clone
+ * could allow what the user denies.
+ */
+function restrictionsIn(actions: unknown): Fields {
+  const entries = Object.entries(tableOf(actions));
+  const first = entries.findIndex(([, action]) => action !== "allow");
+  const kept = first < 0 ? [] : entries.slice(first);
+  return Object.fromEntries(kept.map(([pattern, action]) => [pattern, action === "allow" ? "ask" : action]));
 }
 
 function rulesOn(tool: string, rules: readonly Rule[]): Fields[] {
