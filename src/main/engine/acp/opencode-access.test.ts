@@ -110,7 +110,7 @@ test("below full access only tools that are known to look run unasked, and what 
 test("below full access a project's own rules keep things from the agent, and allow nothing", async (t) => {
   const cwd = repository(scratchFolder(t));
   const theirs = { permission: { read: { "*.pem": "deny" }, bash: { "rm *": "deny" } } };
-  const bash = { "*": "allow", "touch *": "deny", "mkdir *": "ask" };
+  const bash = { "*": "allow", "touch *": "deny", "mkdir *": "ask", "npm *": "allow" };
   const permission = {
     read: { "*": "allow", "private/*": "deny", "private/shown": "allow" },
     edit: { "*": "deny", "docs/*": "allow" },
@@ -125,10 +125,11 @@ test("below full access a project's own rules keep things from the agent, and al
     ["bash", "rm a"],
     ["edit", "a"],
     ["edit", "docs/a"],
+    ["bash", "npm test"],
   ];
   assert.deepEqual(await verdictsOn(calls, { ...CHAT, cwd, approval: "ask" }, theirs), [
     ...["deny", "deny", "deny"],
-    ...["ask", "deny", "deny", "ask"],
+    ...["ask", "deny", "deny", "ask", "ask"],
   ]);
   const looks: [string, string][] = [
     ["bash", "cat ./private/a"],
@@ -145,7 +146,7 @@ test("below full access a project's own rules keep things from the agent, and al
   // What is undefined here is left to the user's own rules.
   assert.deepEqual(await verdictsOn(calls, { ...CHAT, cwd, approval: "auto" }, theirs), [
     ...["deny", undefined, "deny"],
-    ...["ask", undefined, "deny", "ask"],
+    ...["ask", undefined, "deny", "ask", undefined],
   ]);
 });
 

@@ -213,10 +213,14 @@ function underOwnKeys(rules: readonly Rule[]): Fields {
  * could allow what the user denies.
  */
 function restrictionsIn(actions: unknown): Fields {
-  const entries = Object.entries(tableOf(actions));
-  const first = entries.findIndex(([, action]) => action !== "allow");
-  const kept = first < 0 ? [] : entries.slice(first);
-  return Object.fromEntries(kept.map(([pattern, action]) => [pattern, action === "allow" ? "ask" : action]));
+  const kept: [pattern: string, action: unknown][] = [];
+  const isException = (pattern: string) =>
+    kept.some(([wider]) => wider.endsWith("*") && pattern.startsWith(wider.slice(0, -1)));
+  for (const [pattern, action] of Object.entries(tableOf(actions))) {
+    if (action !== "allow") kept.push([pattern, action]);
+    else if (isException(pattern)) kept.push([pattern, "ask"]);
+  }
+  return Object.fromEntries(kept);
 }
 
 function rulesOn(tool: string, rules: readonly Rule[]): Fields[] {
