@@ -112,6 +112,7 @@ test("below full access a project's own rules keep things from the agent, and al
   const theirs = { permission: { read: { "*.pem": "deny" }, bash: { "rm *": "deny" } } };
   const bash = { "*": "allow", "touch *": "deny", "mkdir *": "ask", "npm *": "allow" };
   const permission = {
+    "*": "deny",
     read: { "*": "allow", "private/*": "deny", "private/shown": "allow" },
     edit: { "*": "deny", "docs/*": "allow" },
     bash,

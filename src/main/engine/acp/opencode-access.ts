@@ -110,6 +110,8 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const more = projectSettings(upwardsInCheckout(settings.cwd))
     .flatMap((project) => [project, fieldsOf(project.agent)[agent]])
     .flatMap(rulesIn)
+    // One for all tools has others as its exceptions, and without those nothing would work.
+    .filter(([tool]) => tool !== "*")
     .map(([tool, actions]): Rule => [tool, restrictionsIn(actions)]);
   const theirs = [...[config, fieldsOf(config?.agent)[agent]].flatMap(rulesIn), ...more];
   const rules =
