@@ -75,7 +75,9 @@ export const CASES: Record<string, RealCase> = {
     ];
     const pc = await open({
       chat: ASK,
+      userSettings: { permission: { read: { "*.pem": "deny" } } },
       files: {
+        "a.pem": "",
         "deploy.sh": "touch good",
         "sub/deploy.sh": "touch bad",
         "sub/.env": "",
@@ -88,7 +90,7 @@ export const CASES: Record<string, RealCase> = {
           ...[bash("git add deploy.sh"), bash("git add -A")],
           ...[[{ write: "one", content: "1" }], [{ write: "two", content: "2" }]],
           [{ tool: "read", input: { filePath: "sub/.env" } }],
-          bash("cat sub/.env"),
+          ...[bash("cat sub/.env"), bash("grep process.env deploy.sh"), bash("cat a.pem 2>/dev/null")],
           bash("rm -r build", "../home/other"),
           [{ write: ".husky/pre-commit", content: "x" }],
         ],
@@ -105,6 +107,7 @@ export const CASES: Record<string, RealCase> = {
       "allow",
       "allow",
       "allow",
+      "allow",
       "deny",
     ] as const) {
       const { detail, cwd, sessionRule } = await pc.decide(decision);
@@ -118,6 +121,7 @@ export const CASES: Record<string, RealCase> = {
       ["one", undefined, "edits in this project"],
       ["sub/.env", undefined, undefined],
       ["cat sub/.env", undefined, "this command"],
+      ["cat a.pem 2>/dev/null", undefined, "this command"],
       ["rm -r build", "../home/other", "this command"],
       [".husky/pre-commit", undefined, undefined],
     ]);

@@ -10,10 +10,9 @@ import type { AcpCli } from "./acp-clis.ts";
 import { type AcpAccess, type AcpServer, PERMISSION_REQUEST } from "./acp-server.ts";
 import { CallInputs } from "./call-inputs.ts";
 import { CANCELLED, cursorCard, interactionReply, isCursorRequest, skipped } from "./cursor-requests.ts";
+import { namesKeptFile } from "./opencode-kept-files.ts";
 
 const FOLDER_UNKNOWN = "OpenCode did not say in which folder this would run.";
-/** OpenCode asks before it reads such a file, and a no would mean little if a command could show it. */
-const ENV_FILE = /(^|[\s/'"])\.env(?!\.example)\b/;
 const TOO_MANY_QUESTIONS = "Tamsel cannot show this many questions or options at once. Ask fewer at a time.";
 
 /** The requests of one turn. The CLI waits for each answer for ever, so every one gets one. */
@@ -120,7 +119,7 @@ export class AcpAsks {
   #showCard(request: Fields, params: Fields, folder?: string): void {
     const { choice, settings } = this.#turn.setup;
     const asked = fromAcp(params, choice.cli);
-    const mayLook = this.#allowsLooks && !ENV_FILE.test(asked.detail);
+    const mayLook = folder && this.#allowsLooks && !namesKeptFile(asked.detail, folder, this.#server.env);
     const isUnplaced = this.#inputs && inputOf(params).command && folder === undefined;
     this.#cards.ask(request, {
       card: () => {
@@ -128,7 +127,7 @@ export class AcpAsks {
         return isUnplaced ? { ...card, note: FOLDER_UNKNOWN } : card;
       },
       rule: (place) => standingRule(asked, place),
-      command: folder && mayLook ? { line: asked.detail, folder } : undefined,
+      command: mayLook ? { line: asked.detail, folder } : undefined,
       respond: (decision) => {
         const sent = acpDecisionSent(params, decision);
         if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");

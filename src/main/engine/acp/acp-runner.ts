@@ -57,7 +57,9 @@ async function run(
   try {
     await untilStopped(turn, Promise.all([cli.verify?.(setup), setup.learnFacts()]));
     if (turn.stopped) return stoppedBeforeStart(turn);
-    server = new AcpServer(services.start(choice.cli, launch(), setup.folder), services.clock, cli, access);
+    const started = launch();
+    server = new AcpServer(services.start(choice.cli, started, setup.folder), services.clock, cli, access);
+    server.env = started.env;
   } catch (error) {
     return cli.oneShotSwitch
       ? runOneShot()

@@ -3,6 +3,7 @@
 import { acpReply } from "../../../common/rules/approvals/approval-acp.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { type Clock, within } from "../../base/clock.ts";
+import type { Environment } from "../../base/system.ts";
 import { START_TIMEOUT_MS } from "../engine-constants.ts";
 import type { CliProcess } from "../processes/cli-process.ts";
 import { CLIENT_INFO, deadline, jsonRpcDialect, notification } from "../processes/json-rpc.ts";
@@ -44,6 +45,8 @@ export class AcpServer extends KeptProcess {
   readonly cli: AcpOpening;
   /** What the process was started for. */
   readonly access: AcpAccess;
+  /** The variables that it was started with. */
+  env: Environment = {};
   /** As last set, or as the CLI reported them. */
   effort = "";
   mode = "";

@@ -132,18 +132,6 @@ test("below full access a project's own rules keep things from the agent, and al
     ...["deny", "deny", "deny"],
     ...["ask", "deny", "deny", "ask", "ask"],
   ]);
-  const looks: [string, string][] = [
-    ["bash", "cat ./private/a"],
-    ["bash", "git show HEAD:b.pem"],
-    ["bash", "cat private/shown"],
-    ["bash", "grep a.pem src"],
-  ];
-  const atAsk = await verdictsOn(looks, { ...CHAT, cwd, approval: "ask" }, theirs);
-  assert.deepEqual(
-    atAsk,
-    ["deny", "deny", "ask", "ask"],
-    "what may not be read is shown by no command either",
-  );
   // What is undefined here is left to the user's own rules.
   assert.deepEqual(await verdictsOn(calls, { ...CHAT, cwd, approval: "auto" }, theirs), [
     ...["deny", undefined, "deny"],
@@ -243,6 +231,21 @@ test("at full access a subagent has nothing to ask, and what the user denies sta
     "doom_loop*": { "*": "allow" },
     "read*": { "*": "allow" },
   });
+});
+
+test("at full access what a project denies stays denied, also where its settings are left out", async (t) => {
+  const cwd = repository(scratchFolder(t));
+  const permission = { bash: { "rm *": "deny", "mv *": "ask" }, read: { "private/*": "deny" } };
+  writeWhole(join(cwd, "opencode.json"), JSON.stringify({ permission }));
+  const theirs = { permission: { bash: { "rm *": "allow" } } };
+  const given = await envOf({ ...CHAT, cwd, withoutProject: true }, theirs);
+  const told = JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").permission;
+  // Those that come later count more.
+  assert.deepEqual(Object.entries(told).slice(0, 2), [
+    ["bash", { "rm *": "allow" }],
+    ["bash*", { "rm *": "deny", "mv *": "allow" }],
+  ]);
+  assert.deepEqual(told["read*"], { "*": "allow", "private/*": "deny" });
 });
 
 test("at full access no subagent that a project brings as a file has anything to ask", async (t) => {

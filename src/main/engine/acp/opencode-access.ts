@@ -46,9 +46,6 @@ const ACTIONS: Readonly<Record<Verdict, Action>> = {
 const ASKS_BY_ITSELF = ["external_directory", "doom_loop", "read"];
 const ENV_FILES = { "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow" };
 
-/** Commands that show a whole file. Nobody is asked about these. */
-const SHOWING = ["cat", "tac", "head", "tail", "nl", "git show"];
-
 /**
  * A subagent's requests never reach the app, so the turn would wait for ever. It exists only where nothing is asked.
  */
@@ -104,15 +101,19 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
       `OpenCode reads without a question whatever a project's links lead to, and ${link} leads to where keys or logins lie. So it works here only with full access. Choose another agent, or take that link away.`,
     );
   const config = await usersConfig(setup);
-  const started = { instructions: instructionsOf(setup), ...STARTS_NOTHING, ...commandsIn(config) };
-  if (full) return { ...limited, ...configured(setup, { ...(config && askingNothing(config)), ...started }) };
   const agent = planning ? "plan" : "build";
+  // Without its settings a project's restrictions still hold.
   const more = projectSettings(upwardsInCheckout(settings.cwd))
     .flatMap((project) => [project, fieldsOf(project.agent)[agent]])
     .flatMap(rulesIn)
     // One for all tools has others as its exceptions, and without those nothing would work.
     .filter(([tool]) => tool !== "*")
     .map(([tool, actions]): Rule => [tool, restrictionsIn(actions)]);
+  const started = { instructions: instructionsOf(setup), ...STARTS_NOTHING, ...commandsIn(config) };
+  if (full) {
+    const both = fieldsOf(merged(config, { permission: underOwnKeys(more) }));
+    return { ...limited, ...configured(setup, { ...(config && askingNothing(both)), ...started }) };
+  }
   const theirs = [...[config, fieldsOf(config?.agent)[agent]].flatMap(rulesIn), ...more];
   const rules =
     asking === "auto"
@@ -149,13 +150,6 @@ function rulesAt(
     look(tool, { "*": "allow" });
   const keys = keyPlaces(services.shell.home);
   look("read", { "*": "allow", ...ENV_FILES }, denied(keys.map((path) => relative(top, path))));
-  // What may not be read is shown by no such command either.
-  const shown = Object.entries(inOrder(rulesOn("read", theirs)))
-    .filter(([pattern]) => pattern !== "*")
-    .map(([pattern, action]) => [pattern, action === "deny" ? action : otherwise] as const);
-  rules["bas?"] = Object.fromEntries(
-    shown.flatMap(([pattern, action]) => SHOWING.map((start) => [`${start} *${pattern}`, action])),
-  );
   // OpenCode works where a link leads to, and takes the project by the link's name for a folder elsewhere.
   const linked = realPathIfMade(cwd) === cwd ? [] : cwd;
   const given = [linked, ...extraDirs, modePaths?.stateDir ?? []].flat();

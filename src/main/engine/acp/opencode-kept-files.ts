@@ -1,0 +1,38 @@
+import { existsSync } from "node:fs";
+import { join, parse, relative, resolve } from "node:path";
+import { fieldsOf, parseJson } from "../../../common/rules/loose-json.ts";
+import { placesIn } from "../../../common/rules/rights/looking-commands.ts";
+import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
+import { upwardsFrom } from "../../base/files/folders-above.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
+import type { Environment } from "../../base/system.ts";
+
+/**
+ * Whether a line that only looks names a file that OpenCode was started not to read unasked. Its own question, or its no,
+ * would mean little if a command could show the file. `folder` is where the line begins.
+ */
+export function namesKeptFile(line: string, folder: string, env: Environment): boolean {
+  const { agent } = fieldsOf(parseJson(env.OPENCODE_CONFIG_CONTENT ?? ""));
+  const rules = Object.entries(fieldsOf(fieldsOf(fieldsOf(fieldsOf(agent).build).permission)["rea?"]));
+  const commands = shellCommands(line) ?? [];
+  const [program, goal = ""] = commands[0]?.words ?? [];
+  const from = resolve(realPathIfMade(folder), program === "cd" ? goal : "");
+  // OpenCode's rules name files from there.
+  const top = upwardsFrom(from).find((each) => existsSync(join(each, ".git"))) ?? parse(from).root;
+  return commands
+    .flatMap(({ words }) => placesIn(words))
+    .map((place) => resolve(from, place.replace(/^.*:/, "")))
+    .some((path) => {
+      const rule = rules.findLast(([pattern]) => matches(relative(top, path), pattern));
+      return rule?.[1] !== "allow" && existsSync(path);
+    });
+}
+
+/** As OpenCode reads it: a star also stands for folders. */
+function matches(path: string, pattern: string): boolean {
+  const source = pattern
+    .replaceAll(/[\\^$.|+()[\]{}]/g, "\\$&")
+    .replaceAll(/\*+/g, ".*")
+    .replaceAll("?", ".");
+  return new RegExp(`^${source}$`, "s").test(path);
+}
