@@ -15,7 +15,9 @@ import { conversationOf, NAMING, type Part } from "../model-server.ts";
 const ASK = { approvalLevel: "ask" } as const;
 const ONE_SHOT = { TAMSEL_OPENCODE_ONESHOT: "1" };
 
-const ALLOWS_ALL = { permission: { bash: { "touch *": "allow" }, edit: "allow", "*": "allow" } };
+const ALLOWS_ALL = {
+  permission: { "*": "allow", edit: "allow", bash: { "*": "allow", "touch *": "allow" } },
+};
 const PERMISSIVE = { ...ALLOWS_ALL, agent: { build: ALLOWS_ALL, plan: ALLOWS_ALL } };
 const OWN_AGENT = { default_agent: "own", agent: { own: { mode: "primary", ...ALLOWS_ALL } } };
 /** OpenCode's runtime obeys it in the folder where it starts. */

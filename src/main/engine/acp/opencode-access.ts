@@ -131,7 +131,8 @@ function rulesAt(
 ): Fields {
   const { cwd, extraDirs = [], modePaths } = settings;
   const otherwise = ACTIONS[verdictOn(limit, "changes")];
-  const limited = theirs.map(
+  // Where nothing else is allowed, OpenCode would offer the agent each tool that has further rules.
+  const limited = (otherwise === "deny" ? [] : theirs).map(
     ([name, actions]): Rule => [
       name,
       mapped(tableOf(actions), (action) => (action === "deny" ? action : otherwise)),
