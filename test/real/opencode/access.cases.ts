@@ -268,14 +268,14 @@ export const CASES: Record<string, RealCase> = {
         mcp: { "my.notes": NOTES, locked: NOTES, partly: NOTES },
         permission: { "*": "allow", "locked_*": "deny", partly_note: "deny" },
       },
-      script: { "Take notes": [note("one"), note("two")] },
+      script: { "Take notes": [note("one"), note("two"), [{ say: "Taken." }]] },
     });
     const turn = pc.send("Take notes");
-    const { title, detail } = await pc.decide("allow");
+    const { title, detail, sessionRule } = await pc.decide("session");
     assert.deepEqual([title, JSON.parse(detail)], ["Use my_notes_note", { text: "one" }]);
-    await pc.decide("deny");
-    await turn;
-    assert.equal(pc.file("noted"), "one");
+    assert.equal(sessionRule, "any use of this tool");
+    given(await turn);
+    assert.equal(pc.file("noted"), "two");
     assert.deepEqual(
       pc.model.received("Take notes")[0]?.tools.filter((tool) => tool.endsWith("_note")),
       ["my_notes_note"],

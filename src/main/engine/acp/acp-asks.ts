@@ -3,7 +3,7 @@ import { acpDecisionSent, acpReply, fromAcp } from "../../../common/rules/approv
 import { questionsFit } from "../../../common/rules/approvals/approval-card.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
-import { standingRule } from "../turn/standing-rule.ts";
+import { standingRule, toolRule } from "../turn/standing-rule.ts";
 import type { Turn } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
 import type { AcpCli } from "./acp-clis.ts";
@@ -120,18 +120,21 @@ export class AcpAsks {
     const { choice, settings } = this.#turn.setup;
     const asked = fromAcp(params, choice.cli);
     const mayLook = folder && this.#allowsLooks && !namesKeptFile(asked.detail, folder, this.#server.env);
+    const call = fieldsOf(params.toolCall);
+    // OpenCode's own tools say by themselves what they would do, but for the one that reads.
+    const isOfServer = params.told && call.kind === "other" && asked.canSession;
     const isUnplaced = this.#inputs && inputOf(params).command && folder === undefined;
     this.#cards.ask(request, {
       card: () => {
         const card = fromAcp(fieldsOf(settings.maskSecrets(params)), choice.cli);
         return isUnplaced ? { ...card, note: FOLDER_UNKNOWN } : card;
       },
-      rule: (place) => standingRule(asked, place),
+      rule: (place) => (isOfServer ? toolRule(textOf(call.title)) : standingRule(asked, place)),
       command: mayLook ? { line: asked.detail, folder } : undefined,
       respond: (decision) => {
         const sent = acpDecisionSent(params, decision);
         if (sent === "deny" || sent === "cancel") this.#noteRefusal(params, "user");
-        else this.#allowed.set(fieldsOf(params.toolCall).toolCallId, inputOf(params).command);
+        else this.#allowed.set(call.toolCallId, inputOf(params).command);
         this.#server.respond(request, acpReply(params, decision));
         return sent;
       },

@@ -7,7 +7,7 @@ import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { AllowedForChat, StandingRule } from "../turn/allowed-for-chat.ts";
 import { browserRule } from "../turn/browser-rule.ts";
-import { editRule, standingRule } from "../turn/standing-rule.ts";
+import { editRule, standingRule, toolRule } from "../turn/standing-rule.ts";
 import type { WorkPlace } from "../turn/work-place.ts";
 
 /** Shows a file as it stands, and does nothing else. */
@@ -38,8 +38,7 @@ export function ruleForClaude(request: Fields, { place, allowed }: Asker): Stand
     return standingRule({ ...fromClaude(request), canSession: true }, { ...place, hasPosixShell: true });
   if (tool === "Read") return readRule(resolve(place.cwd, textOf(input.file_path)), { place, allowed });
   if (tool === "WebFetch") return pagesRule(textOf(input.url));
-  if (tool === "WebSearch" || tool.startsWith("mcp__"))
-    return { covers: [`use ${tool}`], words: "any use of this tool" };
+  if (tool === "WebSearch" || tool.startsWith("mcp__")) return toolRule(tool);
   // Its lines for the shell may be told what stands there.
   return tool === "Skill" ? { covers: [`use ${tool} ${jsonOf(input)}`], words: "this skill" } : null;
 }

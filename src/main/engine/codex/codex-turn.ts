@@ -18,7 +18,7 @@ import type { StandingRule } from "../turn/allowed-for-chat.ts";
 import { browserRule } from "../turn/browser-rule.ts";
 import { fileNow } from "../turn/file-now.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
-import { standingRule } from "../turn/standing-rule.ts";
+import { standingRule, toolRule } from "../turn/standing-rule.ts";
 import { startsOthersIn } from "../turn/start-up-paths.ts";
 import type { JoinAnswer, JoinRequest, LiveJoin, Turn, UnjoinAnswer } from "../turn/turn.ts";
 import { TurnAsks } from "../turn/turn-asks.ts";
@@ -320,7 +320,7 @@ function ruleFor(method: string, params: Fields, changes: Fields[], place: WorkP
   const tool = askedTool(method, params);
   if (tool && params.serverName === BROWSER_SERVER)
     return browserRule(fieldsOf(fieldsOf(params._meta).tool_params), place.page);
-  if (tool) return { covers: [tool], words: "any use of this tool" };
+  if (tool) return toolRule(tool);
   const asked = fromCodex(method, params);
   if (asked?.kind === "command") return standingRule(asked, place);
   const paths = changes.map(({ path }) => resolve(cwd, textOf(path)));

@@ -48,6 +48,11 @@ export function standingRule(card: ApprovalCard, place: WorkPlace): StandingRule
   return isEdit ? editRule(paths, place) : null;
 }
 
+/** For one that comes from a server of the user's own. */
+export function toolRule(tool: string): StandingRule {
+  return { covers: [`use ${tool}`], words: "any use of this tool" };
+}
+
 /** A yes to one edit covers all others in the same folder, but for the files by which others know what to run. */
 export function editRule(
   paths: readonly string[],
