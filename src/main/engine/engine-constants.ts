@@ -28,7 +28,7 @@ export const UNFINISHED_MESSAGE =
   "The CLI exited without a completed turn. Send another message to recover the saved session.";
 export const UNNAMED_ERROR = "The agent reported an error.";
 
-/** How long Codex may be without its service before the chat says so. Its five quick tries take about as long. */
+/** How long Codex and OpenCode may be without their service before the chat says so. Codex' five quick tries take about as long. */
 export const LONG_BREAK_MS = 5000;
 
 /**

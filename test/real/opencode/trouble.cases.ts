@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { globSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { given, onDisk, rowsOf } from "../../../src/main/turns/agents.fixture.ts";
+import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, type Reply } from "../model-server.ts";
 
@@ -59,6 +60,19 @@ export const CASES: Record<string, RealCase> = {
         [undefined, "opencode", "fake"],
       ],
     );
+  },
+
+  async "a model service that can't be reached is told of while it is tried again"(open) {
+    const gone = {
+      npm: "@ai-sdk/openai-compatible",
+      options: { baseURL: "http://127.0.0.1:9/v1", apiKey: "made-up" },
+      models: { m1: {} },
+    };
+    const pc = await open({ userSettings: { enabled_providers: ["gone"], provider: { gone } } });
+    const turn = pc.send("Hello", { coderChoiceId: "opencode:gone/m1" });
+    await until(() => pc.rows().some((row) => /^error: .*connect/i.test(row)));
+    await pc.app().zp.chatStop(pc.chat);
+    assert.equal((await turn).stopped, true);
   },
 
   async "another model takes over on the same session, and one that it lacks is an error"(open) {

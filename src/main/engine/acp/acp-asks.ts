@@ -119,7 +119,8 @@ export class AcpAsks {
   #showCard(request: Fields, params: Fields, folder?: string): void {
     const { choice, settings } = this.#turn.setup;
     const asked = fromAcp(params, choice.cli);
-    const mayLook = folder && this.#allowsLooks && !namesKeptFile(asked.detail, folder, this.#server.env);
+    const mayLook =
+      folder && this.#allowsLooks && !namesKeptFile(asked.detail, folder, this.#server.launch.env);
     const call = fieldsOf(params.toolCall);
     // OpenCode's own tools say by themselves what they would do, but for the one that reads.
     const isOfServer = params.told && call.kind === "other" && asked.canSession;

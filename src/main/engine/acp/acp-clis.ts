@@ -1,7 +1,7 @@
 /** The four CLIs that speak the Agent Client Protocol, and all in which they differ. */
 import type { Environment } from "../../base/system.ts";
 import { modelFor } from "../../clis/catalog/index.ts";
-import { checkCursorHelp } from "../../clis/launch/index.ts";
+import { checkCursorHelp, type Launch } from "../../clis/launch/index.ts";
 import { askCli } from "../setup/ask-cli.ts";
 import { standingPrompt } from "../setup/standing-prompt.ts";
 import { accessOf } from "../setup/turn-argv.ts";
@@ -17,6 +17,7 @@ import {
   configureOpencode,
   type SessionSettings,
 } from "./acp-settings.ts";
+import { ownPort, waitOf } from "./opencode-waits.ts";
 
 export interface AcpCli extends AcpOpening {
   /** The switch for a one-shot run. A CLI without it has no such run, also not as the way out of a failed start. */
@@ -25,6 +26,9 @@ export interface AcpCli extends AcpOpening {
   verify?(setup: TurnSetup): Promise<void>;
   /** Variables that hold whatever the user has set. An undefined one is taken away. */
   env?(access: AcpAccess): Environment;
+  /** Switches for a port of its own, where `waitOf` asks why a turn waits. */
+  ownPort?(): Promise<string[]>;
+  waitOf?(sessionId: string, cwd: string, launch: Launch): Promise<string>;
   settings(setup: TurnSetup, access: AcpAccess): SessionSettings;
   configure(server: AcpServer, settings: SessionSettings): Promise<void>;
   takesImages?: true;
@@ -92,6 +96,8 @@ export const OPENCODE: AcpCli = {
     modeId: planning ? "plan" : "build",
   }),
   configure: configureOpencode,
+  ownPort,
+  waitOf,
   runsTypedCommands: true,
   tellsInputsApart: true,
   records: opencodeRecords,

@@ -47,7 +47,7 @@ async function run(
   }
 
   const { args } = setup.argv({ kept: true, sessionId: owner.sessionId });
-  const launch = () => setup.launch(args, cli.env?.(access));
+  const launch = (more: string[] = []) => setup.launch([...args, ...more], cli.env?.(access));
   // Before `learnFacts`, which adds variables that differ for every process. Those follow from the access and folders.
   const signature = JSON.stringify([launchSignature(launch(), settings.cwd), access, settings.extraDirs]);
   const parked = isChatTurn(settings) && takeForTurn(turn, pool, signature);
@@ -55,11 +55,12 @@ async function run(
 
   let server: AcpServer;
   try {
-    await untilStopped(turn, Promise.all([cli.verify?.(setup), setup.learnFacts()]));
+    const port = cli.ownPort?.();
+    await untilStopped(turn, Promise.all([port, cli.verify?.(setup), setup.learnFacts()]));
     if (turn.stopped) return stoppedBeforeStart(turn);
-    const started = launch();
-    server = new AcpServer(services.start(choice.cli, started, setup.folder), services.clock, cli, access);
-    server.env = started.env;
+    const started = launch(await port);
+    const process = services.start(choice.cli, started, setup.folder);
+    server = new AcpServer(process, services.clock, { cli, access, launch: started });
   } catch (error) {
     return cli.oneShotSwitch
       ? runOneShot()

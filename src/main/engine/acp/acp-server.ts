@@ -3,7 +3,7 @@
 import { acpReply } from "../../../common/rules/approvals/approval-acp.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { type Clock, within } from "../../base/clock.ts";
-import type { Environment } from "../../base/system.ts";
+import type { Launch } from "../../clis/launch/index.ts";
 import { START_TIMEOUT_MS } from "../engine-constants.ts";
 import type { CliProcess } from "../processes/cli-process.ts";
 import { CLIENT_INFO, deadline, jsonRpcDialect, notification } from "../processes/json-rpc.ts";
@@ -45,8 +45,7 @@ export class AcpServer extends KeptProcess {
   readonly cli: AcpOpening;
   /** What the process was started for. */
   readonly access: AcpAccess;
-  /** The variables that it was started with. */
-  env: Environment = {};
+  readonly launch: Launch;
   /** As last set, or as the CLI reported them. */
   effort = "";
   mode = "";
@@ -65,7 +64,11 @@ export class AcpServer extends KeptProcess {
   readonly #announced = Promise.withResolvers<void>();
   readonly #clock: Clock;
 
-  constructor(process: CliProcess, clock: Clock, cli: AcpOpening, access: AcpAccess) {
+  constructor(
+    process: CliProcess,
+    clock: Clock,
+    { cli, access, launch }: Pick<AcpServer, "cli" | "access" | "launch">,
+  ) {
     const dialect = jsonRpcDialect(cli.name);
     const refusal = (request: Fields) => {
       const reply = this.unaskedReply(request);
@@ -74,6 +77,7 @@ export class AcpServer extends KeptProcess {
     super(process, { ...dialect, refusal }, clock);
     this.cli = cli;
     this.access = access;
+    this.launch = launch;
     this.#clock = clock;
   }
 

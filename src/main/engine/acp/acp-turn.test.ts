@@ -48,7 +48,7 @@ test("every process is told its access, whatever the user's variables and the se
     const { cli } = await turnOf(id, { sessionId: "s1", env: { GROK_SANDBOX: "off" }, ...options });
     const meta = fieldsOf(paramsOf(cli, /resume|load/)[0]?._meta);
     const parts = [
-      cli.launch.args.join(" "),
+      cli.launch.args.join(" ").replace(/ --port \d+/, ""),
       id === "grok" && cli.launch.env.GROK_SANDBOX,
       meta.yoloMode && "yolo",
       meta.autoMode && "auto",

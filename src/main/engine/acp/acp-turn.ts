@@ -1,7 +1,7 @@
 /** One turn on a process that speaks the Agent Client Protocol: open its session if it has none, set it up, and prompt. */
 import { denyEndsTurn } from "../../../common/rules/approvals/approval-acp.ts";
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
-import { INTERRUPT_GRACE_MS } from "../engine-constants.ts";
+import { INTERRUPT_GRACE_MS, LONG_BREAK_MS } from "../engine-constants.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { asWords, withStanding } from "../setup/standing-prompt.ts";
 import { KeptTurn, type RunOneShot } from "../turn/kept-turn.ts";
@@ -67,6 +67,7 @@ export class AcpTurn extends KeptTurn {
     if (this.turn.adopt || !(await this.#prepare())) return;
 
     this.#started = true;
+    this.#tellOfWaits();
     const answer = await server.prompt(this.#message());
     if (this.over) return;
     if (answer.ok) {
@@ -171,6 +172,19 @@ export class AcpTurn extends KeptTurn {
     if (turn.sessionId() && LOST_SESSION.test(refusal)) this.finish(lostSessionEnding(turn));
     else if (runOneShot) this.fallBack(runOneShot);
     else this.finish(failedEnding(turn, refusal));
+  }
+
+  /** Most waits are over before anybody could read of them. */
+  #tellOfWaits(said = ""): void {
+    const { waitOf } = this.#plan.cli;
+    if (!waitOf) return;
+    this.after(LONG_BREAK_MS, async () => {
+      const { sessionId, launch } = this.#server;
+      const message = await waitOf(sessionId, this.turn.setup.settings.cwd, launch);
+      if (this.over) return;
+      if (message && message !== said && !this.turn.stopped) this.turn.emit({ kind: "retry", message });
+      this.#tellOfWaits(message || said);
+    });
   }
 
   #message(): Fields[] {

@@ -1,6 +1,7 @@
 import { once } from "node:events";
-import { type AddressInfo, connect, createServer } from "node:net";
+import { connect } from "node:net";
 import { isOwnServer } from "../../../platform/own-port.ts";
+import { listenOnce } from "../../base/sockets/listen-once.ts";
 
 const PROBE_MS = 600;
 const AUTO_PORT_SPAN = 50;
@@ -31,16 +32,4 @@ export async function freePortNear(port: number, isFree: typeof isPortFree): Pro
   for (let next = port + 1; next <= Math.min(port + AUTO_PORT_SPAN, 65_535); next++)
     if (await isFree(next)) return next;
   return listenOnce(0);
-}
-
-async function listenOnce(port: number): Promise<number> {
-  const server = createServer((socket) => socket.destroy()).listen({
-    host: "127.0.0.1",
-    port,
-    exclusive: true,
-  });
-  await once(server, "listening");
-  const given = (server.address() as AddressInfo).port;
-  await once(server.close(), "close");
-  return given;
 }
