@@ -243,3 +243,25 @@ timedTest("a dialog that comes while its user writes takes no key until they pau
   await person.press("Enter");
   assert.deepEqual(ran, ["Create"]);
 });
+
+timedTest(
+  "who writes on after a message was sent presses no button of the question that comes up",
+  async (turn) => {
+    installDesign(window);
+    add(h("textarea")).focus();
+    await person.type("Send it");
+    await person.press("Enter");
+    const ran: string[] = [];
+    dialog.open({
+      kind: "alert",
+      title: "Use the settings?",
+      buttons: [{ label: "No", default: true, act: () => ran.push("No") }],
+    });
+    await turn(30);
+    for (const key of ["a", "n", "d", " ", "Enter"]) await person.press(key);
+    assert.deepEqual(ran, []);
+    await timeToSee();
+    await person.press(" ");
+    assert.deepEqual(ran, ["No"]);
+  },
+);

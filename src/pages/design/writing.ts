@@ -15,16 +15,26 @@ export function followWriting(page: Window): void {
 }
 
 /** Any other key, and a press, may have asked for what comes next. So may a space on a button. */
-function isWord({ key, target, isComposing, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  const isInField = (target as Element).matches("input, textarea, [contenteditable]");
-  return isInField && (isComposing || (key.length === 1 && !ctrlKey && !metaKey && !altKey));
+function isWord(event: KeyboardEvent): boolean {
+  const isInField = (event.target as Element).matches("input, textarea, [contenteditable]");
+  return isInField && (event.isComposing || isSign(event));
+}
+
+function isSign({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return key.length === 1 && !ctrlKey && !metaKey && !altKey;
+}
+
+/** Nobody means a button by it. It is the next thought of somebody who has just sent the last one. */
+function isLetterOnButton(event: KeyboardEvent): boolean {
+  return event.target instanceof HTMLButtonElement && isSign(event) && event.key !== " ";
 }
 
 /** For what comes up now. Answers whether a key still belongs to what was being written then. */
 export function keysOfWriting(): (event: KeyboardEvent) => boolean {
   let lastAt = writtenAt;
-  return ({ timeStamp }) => {
-    const goesOn = timeStamp - lastAt < PAUSE_MS;
+  return (event) => {
+    const { timeStamp } = event;
+    const goesOn = timeStamp - lastAt < PAUSE_MS || isLetterOnButton(event);
     lastAt = goesOn ? timeStamp : Number.NEGATIVE_INFINITY;
     return goesOn;
   };
