@@ -50,6 +50,8 @@ const HALF_SAID =
   "Your last answer broke off after the words below. The user has read them, and your own record of the conversation may lack them.";
 /** After Stop their threads keep half an answer. When the connection breaks off, no CLI does so every time. */
 const KEEP_STOPPED_WORDS: readonly (AgentCli | "")[] = ["claude", "opencode"];
+const BESIDE =
+  "While you worked on your last answer, the user wrote the messages below. Somebody else answered them from the conversation alone, and did nothing about them.";
 const UNREAD =
   "The user sent the following before, and the turn ended before any agent began on it. Nothing was done about it.";
 
@@ -134,6 +136,7 @@ async function conversation({ chats, participants }: TurnServices, turn: Turn): 
     cut && `${cut} No report will come from there.`,
     brokenOff.length > 0 ? paragraphs(BROKEN_OFF, tell(brokenOff).text) : "",
     halfSaid && paragraphs(HALF_SAID, halfSaid),
+    answeredBeside(chat),
     ...denialsUnexplained([...known, ...history], message.shown),
     told,
     filesLeftOut(history, told),
@@ -191,6 +194,15 @@ function denialsUnexplained(messages: ChatMessage[], shown: string): string[] {
       return [];
     return `The user denied "${title}: ${detail.split("\n")[0]!.slice(0, MAX_DENIED_CHARS)}" and said: ${reason}`;
   });
+}
+
+/** On the screen they stand in the conversation, so the next message may well refer to them. */
+function answeredBeside({ sideAnswers = [], messages }: ChatRecord): string {
+  const turn = messages.findLast(opensTurn);
+  const told = sideAnswers
+    .filter(({ turnId }) => turnId === turn?.id)
+    .flatMap(({ question, answer }) => ["## You", question, "## Answer", answer]);
+  return told.length > 0 ? paragraphs(BESIDE, paragraphs(...told).slice(-HANDOVER_CHARS)) : "";
 }
 
 function newestTurn(messages: ChatMessage[]): ChatMessage[] {

@@ -38,6 +38,27 @@ test("only a clean reply is an answer, and the turn runs on", async (t) => {
   assert.ok(turns.isAnswering(chat.chatId));
 });
 
+test("the agent hears with the next message what was answered beside it", async (t) => {
+  const { zp, engine, newChat } = agentsFor(t);
+  const chat = await newChat();
+  given(await zp.chatSend({ ...chat, text: "Rename it" }));
+  const turnId = onDisk(chat).messages[0]?.id ?? "";
+  const entry = {
+    id: "q",
+    question: "Alpha or beta?",
+    answer: "Beta.",
+    turnId,
+    model: "",
+    at: 1,
+    answeredAt: 1,
+  };
+  given(await zp.chatSideSave({ ...chat, entry }));
+  given(await zp.chatSend({ ...chat, text: "Good, do that" }));
+  assert.match(engine.last.prompt, /Alpha or beta\?.*Beta\..*Good, do that/s);
+  given(await zp.chatSend({ ...chat, text: "Go on" }));
+  assert.doesNotMatch(engine.last.prompt, /Beta/);
+});
+
 test("an answer is saved once, masked, and never half filled", async (t) => {
   const { zp, newChat } = agentsFor(t);
   const chat = await newChat();
