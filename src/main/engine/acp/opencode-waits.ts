@@ -16,7 +16,8 @@ export async function ownPort(): Promise<string[]> {
 export async function waitOf(sessionId: string, cwd: string, { args, env }: Launch): Promise<string> {
   const port = /--port\W+(\d+)/.exec(args.join(" "))?.[1];
   const address = `http://127.0.0.1:${port}/session/status?directory=${encodeURIComponent(cwd)}`;
-  const authorization = `Basic ${btoa(`opencode:${env.OPENCODE_SERVER_PASSWORD}`)}`;
+  const { OPENCODE_SERVER_USERNAME: user = "opencode", OPENCODE_SERVER_PASSWORD: password } = env;
+  const authorization = `Basic ${btoa(`${user}:${password}`)}`;
   const signal = AbortSignal.timeout(ANSWER_MS);
   const told = await fetch(address, { headers: { authorization }, signal })
     .then((answer) => answer.text())
