@@ -68,7 +68,8 @@ export const CASES: Record<string, RealCase> = {
       options: { baseURL: "http://127.0.0.1:9/v1", apiKey: "made-up" },
       models: { m1: {} },
     };
-    const pc = await open({ userSettings: { enabled_providers: ["gone"], provider: { gone } } });
+    const userSettings = { enabled_providers: ["gone"], provider: { gone } };
+    const pc = await open({ userSettings, script: {} });
     const turn = pc.send("Hello", { coderChoiceId: "opencode:gone/m1" });
     await until(() => pc.rows().some((row) => /^error: .*connect/i.test(row)));
     await pc.app().zp.chatStop(pc.chat);
