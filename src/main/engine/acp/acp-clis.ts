@@ -1,7 +1,7 @@
 /** The four CLIs that speak the Agent Client Protocol, and all in which they differ. */
 import type { Environment } from "../../base/system.ts";
 import { modelFor } from "../../clis/catalog/index.ts";
-import { checkCursorHelp, type Launch } from "../../clis/launch/index.ts";
+import { checkCursorHelp } from "../../clis/launch/index.ts";
 import { askCli } from "../setup/ask-cli.ts";
 import { standingPrompt } from "../setup/standing-prompt.ts";
 import { accessOf } from "../setup/turn-argv.ts";
@@ -28,7 +28,7 @@ export interface AcpCli extends AcpOpening {
   env?(access: AcpAccess): Environment;
   /** Switches for a port of its own, where `waitOf` asks why a turn waits. */
   ownPort?(): Promise<string[]>;
-  waitOf?(sessionId: string, cwd: string, launch: Launch): Promise<string>;
+  waitOf?(server: AcpServer, cwd: string, now: number): Promise<string>;
   settings(setup: TurnSetup, access: AcpAccess): SessionSettings;
   configure(server: AcpServer, settings: SessionSettings): Promise<void>;
   takesImages?: true;

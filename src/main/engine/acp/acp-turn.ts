@@ -179,8 +179,8 @@ export class AcpTurn extends KeptTurn {
     const { waitOf } = this.#plan.cli;
     if (!waitOf) return;
     this.after(LONG_BREAK_MS, async () => {
-      const { sessionId, launch } = this.#server;
-      const message = await waitOf(sessionId, this.turn.setup.settings.cwd, launch);
+      const { settings, services } = this.turn.setup;
+      const message = await waitOf(this.#server, settings.cwd, services.clock.now());
       if (this.over) return;
       if (message && message !== said && !this.turn.stopped) this.turn.emit({ kind: "retry", message });
       this.#tellOfWaits(message || said);
