@@ -184,6 +184,8 @@ export const opencodeArgv: ArgvBuilder = (run) => {
       ...option("--session", run.sessionId),
       // Otherwise it has the model name the session, in a further request that holds the whole prompt.
       ...when(run.lean, "--title", "Tamsel"),
+      // It ignores one that the model doesn't know. Without any a short run would think as hard as the user has its work done.
+      ...option("--variant", run.lean && run.effort),
       // Otherwise it runs as the user's default agent, whose own rules come after the app's. As its planner it would make a
       // plan or ask, whatever the prompt says, and without tools there is nothing that this would stop.
       ...when(!run.full, "--agent", run.planning && !run.noTools ? "plan" : "build"),
