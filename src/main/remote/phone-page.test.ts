@@ -92,6 +92,7 @@ test("a phone that loses its connection keeps what was written, and sends it onc
   await phone.tap("Send message");
   await phone.sees("Look again", ".phone-message--own");
   await until(() => phone.run("document.querySelector('textarea').value === ''"));
+  await phone.sees("Done.", ".phone-message");
   assert.equal(app.engine.agents.length, 1);
 
   await phone.run("window.ask = fetch; window.fetch = async () => { throw new TypeError('offline'); }; 0");
