@@ -274,6 +274,28 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.deepEqual(await pc.app().zp.chatRelease(pc.chat), { ok: false, released: false });
   });
 
+  test("after a job, the agent may do no more than the user has chosen meanwhile", async (t) => {
+    for (const [chosen, expected] of [
+      [{ approvalLevel: "ask" }, ["full build", "ask build"]],
+      [{ mode: "planner" }, ["full build", "full planner"]],
+    ] as const) {
+      const pc = await openChat(t);
+      pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]), pc.says("Built."));
+      const turn = pc.send();
+      await pc.waits();
+      given(await pc.app().zp.chatSetModels({ ...pc.chat, ...chosen }));
+      pc.letJobEnd();
+      given(await turn);
+      await until(() => pc.prompts.length === 2);
+      await pc.atRest();
+      assert.deepEqual(
+        pc.app().engine.agents.map(({ options: { approval, mode } }) => `${approval || "full"} ${mode}`),
+        expected,
+      );
+      assert.match(pc.prompts[1]!, /these jobs in this chat ended.*"succeeded"/s);
+    }
+  });
+
   test("the report on a background agent doesn't wait for a job, which is reported later", async (t) => {
     const pc = await openChat(t);
     pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]));

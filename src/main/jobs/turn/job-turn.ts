@@ -44,6 +44,8 @@ export interface JobTurnParts {
   onUntold(jobs: Job[]): void;
   redact(text: string): string;
   isQuitting(): boolean;
+  /** The user has changed the chat since, and it may do less than this turn. */
+  isLimited(): boolean;
   onResume(reason: string, attempt: number): void;
 }
 
@@ -208,6 +210,8 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     if (this.#released || (this.#stopped && this.#parts.isQuitting()))
       return { ok: true, outcome: "released" };
     if (this.#stopped) return STOPPED;
+    // The report on its jobs is a turn of its own, which keeps to what the chat may do now.
+    if (this.#parts.isLimited()) return { ok: true, outcome: "released" };
     // The answer to a message that only met a job from before is a real one.
     if (pending.some((job) => started.includes(job))) notes.markWholeRun();
     return this.#outcomeOf(pending);
