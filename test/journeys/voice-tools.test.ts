@@ -84,6 +84,7 @@ test("Wren's every tool works the running app, and a chat is deleted only after 
   const sent = await wrenCalls("send_to_chat", { chat: "build login", message: "Add tests" });
   assert.equal(sent.ok, true, JSON.stringify(sent));
   await visitor.reads(".agent-question", "Add tests");
+  await visitor.reads(".agent-turn-answer", "Add tests");
   await wrenCalls("open_chat", { chat: "billing" });
   assert.equal(
     await visitor.page.run("document.querySelector('#agentComposerInput').value"),
