@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -29,6 +28,8 @@ test("a project and a draft reach the disk without a quit, and outlast a browser
 
   visitor = await visitAgents(await computer.open());
   await visitor.readsAll("#agentCrumbProject", ["shop"]);
-  const draft = await visitor.page.run("document.getElementById('agentComposerInput').value");
-  assert.equal(draft, "half a thought or two");
+  await until(
+    async () => (await visitor.page.run("document.activeElement.value")) === "half a thought or two",
+    "the draft",
+  );
 });

@@ -3,6 +3,7 @@ import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
+import { until } from "../until.ts";
 import { makeProject, newChat, visitAgents } from "./visitor.ts";
 
 const PROJECT_ROWS = "#agentSpacesList";
@@ -30,7 +31,10 @@ test("projects and unsent words outlast a bit that flips in the browser's store"
     "the browser dropped its store",
   );
   await visitor.reads(PROJECT_ROWS, "shop");
-  assert.equal(await visitor.page.run("document.activeElement.value"), "half a thought");
+  await until(
+    async () => (await visitor.page.run("document.activeElement.value")) === "half a thought",
+    "the draft",
+  );
 
   // A page that loads again is given the copy as it is by then.
   await makeProject(open, visitor, "blog");
