@@ -201,10 +201,12 @@ test("notes typed a moment ago are read with the others, and an open panel never
     return { ok: true, hasNotes: notes !== "" };
   });
   await person.click(one("#agentNotesBtn"));
-  await until(
-    () => element<HTMLTextAreaElement>("agentNotesPop")?.querySelector("textarea")?.value === "- one",
-  );
+  const shows = (text: string) =>
+    until(() => element("agentNotesPop")?.querySelector("textarea")?.value === text);
+  await shows("- one");
   await person.type("\n- two");
+  // The first keys may reach the box with the next frame.
+  await shows("- one\n- two");
   const read = got(await host.notes("billing"));
   assert.equal(read.notes, "- one\n- two");
   assert.deepEqual(await host.setNotes("billing", `${read.notes}\n- three`), { ok: true });
