@@ -1,7 +1,7 @@
 import { assertAccessible } from "../../../../test/pages/accessibility.ts";
 import { project } from "../../../../test/pages/agents/records.ts";
 import { openAgentsView, toastText } from "../../../../test/pages/agents/view.ts";
-import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import { assert, frame, person, picture, test, until } from "../../../../test/pages/harness.ts";
 import { dialog } from "../../design/dialog.ts";
 import { h } from "../../design/elements.ts";
 import { state } from "../agents/model/state.ts";
@@ -22,6 +22,8 @@ const listed = () =>
 
 async function typeName(name: string): Promise<void> {
   await until(() => document.activeElement?.id === "workspaceNameField");
+  // Up to the next frame, what is typed is held for whoever takes the keyboard.
+  await frame();
   await person.type(name);
 }
 

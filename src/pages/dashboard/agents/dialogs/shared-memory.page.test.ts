@@ -1,7 +1,7 @@
 import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
 import { project } from "../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, toastText } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
+import { assert, frame, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import type { ProjectMemory } from "../../../../common/contract/records/project.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { element } from "../model/frame.ts";
@@ -43,6 +43,8 @@ async function openDialog(): Promise<void> {
   bridge.answer("readMemory", () => ({ ok: true, ...MEMORY }));
   await person.click(element("agentMemoryBtn")!);
   await until(() => box("rules"));
+  // Up to the next frame, what is typed is held for whoever takes the keyboard.
+  await frame();
 }
 
 function choose(slug: string): void {

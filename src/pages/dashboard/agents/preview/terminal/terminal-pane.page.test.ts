@@ -406,7 +406,8 @@ test("the button hides the terminal and brings it back, and whoever wrote elsewh
   await person.click(box);
   await person.click(control(TERMINAL));
   await person.type(", and on");
-  assert.deepEqual([isSeen("agentShellPane"), box.value], [false, "to the agent, and on"]);
+  await until(() => !isSeen("agentShellPane"));
+  assert.equal(box.value, "to the agent, and on");
 });
 
 test("under a preview the grip and the pane's head move the split, and the shell hears of it", async () => {

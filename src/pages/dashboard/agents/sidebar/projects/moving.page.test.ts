@@ -168,6 +168,8 @@ test("a chat is dropped on a folder without a question, and moved to a worktree 
       "New folder...: Pick a folder inside shop",
     ],
   );
+  // Half faded, its words would be too pale.
+  await until(() => !document.querySelector("#toast.is-on"));
   await picture("move-to");
   await assertAccessible("move-to");
   await person.press("Enter");
