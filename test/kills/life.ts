@@ -213,8 +213,13 @@ async function live(number: number): Promise<void> {
       await visitor.use(hasMeeting ? ".meetings-record" : ".meetings-first > .t-btn");
       hasMeeting = true;
       await visitor.sees(".meeting-dock:not([hidden])");
-      const id = await page.run(
-        `zpBackend.request("GET", "/api/meetings/state").then(({ data }) => data.recording.meeting_id)`,
+      // Until then the dock may still be that of the meeting before.
+      const id = await until(
+        () =>
+          page.run(
+            `zpBackend.request("GET", "/api/meetings/state").then(({ data }) => data.recording?.meeting_id)`,
+          ),
+        "the recording",
       );
       say({ saved: [`meeting ${id}`, HERE] });
       const [title, notes] = [unique(), unique()];
