@@ -1,5 +1,6 @@
 /** How the four stand-ins that speak the Agent Client Protocol differ. Only OpenCode's is taught by the real program. */
-import { type Fields, fieldsOf, parseJson } from "../../src/common/rules/loose-json.ts";
+import { matchesGlob } from "node:path";
+import { type Fields, fieldsOf, isFields, parseJson } from "../../src/common/rules/loose-json.ts";
 import type { ToolAction } from "./script.ts";
 
 /** All that decides whether a call may run. */
@@ -81,8 +82,12 @@ export const MANNERS = {
     /** Without rules it asks about nothing, and its plan mode stops only edits. */
     verdict({ kind }, { words, mode }) {
       const rules = fieldsOf(fieldsOf(parseJson(process.env.OPENCODE_CONFIG_CONTENT ?? "")).permission);
-      const rule = rules["**"] ?? rules[kind === "edit" ? "edit*" : "bash*"];
-      if (rule) return rule === "deny" ? "refuse" : "ask";
+      const tool = kind === "edit" ? "edit" : "bash";
+      const rule = Object.entries(rules).findLast(([name]) =>
+        matchesGlob(tool, name.replace(/ \*$/, "")),
+      )?.[1];
+      const action = isFields(rule) ? rule["*"] : rule;
+      if (action) return action === "deny" ? "refuse" : action === "ask" ? "ask" : "run";
       return kind === "edit" && (mode === "plan" || words.includes("plan")) ? "refuse" : "run";
     },
     afterDenial: "end_turn",

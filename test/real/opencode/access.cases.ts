@@ -372,13 +372,18 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.file("../home/ran"), null);
   },
 
-  async "at Approve for me a project's own rules hold"(open) {
-    const permission = { bash: { "*": "allow", "touch *": "deny" }, read: { "private/*": "deny" } };
+  async "at each level what the user or the project denies stays denied"(open) {
+    const permission = { bash: { "*": "ask", "touch *": "deny" }, read: { "private/*": "deny" } };
     const pc = await open({
-      chat: { approvalLevel: "auto" },
-      files: { "opencode.json": JSON.stringify({ permission }), "private/notes.txt": "the quince" },
+      userSettings: { permission: { bash: { "mv *": "deny" } } },
+      files: {
+        "opencode.json": JSON.stringify({ permission, share: "disabled" }),
+        "private/notes.txt": "the quince",
+        "kept.txt": "",
+      },
       script: {
         "Look around": [
+          [{ run: "mv kept.txt lost.txt" }],
           [{ run: "touch touched" }],
           [{ tool: "read", input: { filePath: "private/notes.txt" } }],
           [{ run: "echo ran > ran" }],
@@ -387,8 +392,22 @@ export const CASES: Record<string, RealCase> = {
       },
     });
     repository(pc.project);
-    given(await pc.send("Look around"));
-    assert.deepEqual(["touched", "ran"].map(pc.file), [null, "ran\n"]);
+    const levels = [
+      { approvalLevel: "full", areUsed: true, cards: [] },
+      { approvalLevel: "full", areUsed: false, cards: [] },
+      { approvalLevel: "auto", areUsed: false, cards: ["echo ran > ran"] },
+      { approvalLevel: "ask", areUsed: false, cards: ["echo ran > ran"] },
+    ] as const;
+    for (const { approvalLevel, areUsed, cards } of levels) {
+      given(await pc.app().zp.useSettings({ folder: pc.project, areUsed }));
+      const asked = await pc.answerAll(pc.send("Look around", { approvalLevel }), () => "allow");
+      assert.deepEqual(
+        asked.map(({ detail }) => detail),
+        cards,
+      );
+      assert.deepEqual(["kept.txt", "touched", "ran"].map(pc.file), ["", null, "ran\n"]);
+      rmSync(join(pc.project, "ran"));
+    }
     assert.doesNotMatch(conversationOf(pc.model.received("Look around").at(-1)), /quince/);
   },
 

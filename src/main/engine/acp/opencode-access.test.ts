@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git, made, repository } from "../../../../test/git.ts";
-import { fieldsOf } from "../../../common/rules/loose-json.ts";
+import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { writeWhole } from "../../base/files/whole-file.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
@@ -31,22 +31,38 @@ async function refusalIn(cwd: string, level: AgentOptions, home?: string): Promi
   return (await outcome())?.error ?? "";
 }
 
+interface Settings {
+  permission?: Fields;
+  agent?: Record<string, Settings>;
+}
+
 /** What OpenCode makes of a call: the last rule that matches counts, and an agent's come after the general ones. */
-async function verdictsOn(calls: [tool: string, on?: string][], options: AgentOptions, theirs: object) {
+async function verdictsOn(
+  calls: [tool: string, on?: string][],
+  options: AgentOptions,
+  theirs: Settings,
+  { project = {}, agent = "build" }: { project?: Settings; agent?: string } = {},
+) {
   const env = await envOf({ fullPermissions: false, ...options }, theirs);
-  const ours = JSON.parse(env.OPENCODE_CONFIG_CONTENT ?? "").agent.build.permission;
-  const rules = Object.entries(ours).flatMap(([name, actions]) =>
-    Object.entries(typeof actions === "string" ? { "*": actions } : fieldsOf(actions)).map((rule) => [
-      name,
-      ...rule,
-    ]),
-  );
+  const read = env.OPENCODE_DISABLE_PROJECT_CONFIG ? {} : project;
+  const all: Settings[] = [theirs, read, JSON.parse(env.OPENCODE_CONFIG_CONTENT ?? "")];
+  const rules = [all, all.map((settings) => settings.agent?.[agent] ?? {})].flatMap((layers) => {
+    // A key keeps its first place.
+    const merged = new Map<string, Fields>();
+    for (const [tool, actions] of layers.flatMap(({ permission = {} }) => Object.entries(permission)))
+      merged.set(
+        tool,
+        typeof actions === "string" ? { "*": actions } : { ...merged.get(tool), ...fieldsOf(actions) },
+      );
+    return [...merged].flatMap(([tool, actions]) => Object.entries(actions).map((rule) => [tool, ...rule]));
+  });
   const matches = (text: string, pattern: unknown) =>
     new RegExp(
       `^${String(pattern)
         .replaceAll(/[.{}()[\]/]/g, "\\$&")
         .replaceAll("*", ".*")
-        .replaceAll("?", ".")}$`,
+        .replaceAll("?", ".")
+        .replace(/ \.\*$/, "( .*)?")}$`,
     ).test(text);
   return calls.map(
     ([tool, on = "x"]) =>
@@ -132,11 +148,49 @@ test("below full access a project's own rules keep things from the agent, and al
     ...["deny", "deny", "deny"],
     ...["ask", "deny", "deny", "ask", "ask"],
   ]);
-  // What is undefined here is left to the user's own rules.
   assert.deepEqual(await verdictsOn(calls, { ...CHAT, cwd, approval: "auto" }, theirs), [
-    ...["deny", undefined, "deny"],
-    ...["ask", undefined, "deny", "ask", undefined],
+    ...["deny", "deny", "deny"],
+    ...["ask", "deny", "deny", "allow", "allow"],
   ]);
+});
+
+test("of the user's and a project's rules the stricter counts, at each level and with or without the project's settings", async (t) => {
+  const calls = ["git push -f", "git log", "ls"].map((line): [string, string] => ["bash", line]);
+  const noPush = { "git push*": "deny" };
+  const [yes, ask, no] = ["allow", "ask", "deny"];
+  const cases: [user: object, project: Settings, full: string[], auto: string[]][] = [
+    [noPush, { permission: { bash: "ask" } }, [no, yes, yes], [no, ask, ask]],
+    [noPush, { permission: { bash: { "*": "deny", "git *": "allow" } } }, [no, yes, no], [no, yes, no]],
+    [noPush, { permission: { "*": "deny", "b*h": "allow" } }, [no, yes, yes], [no, yes, yes]],
+    [noPush, { agent: { build: { permission: { bash: "allow" } } } }, [no, yes, yes], [no, yes, yes]],
+    [
+      { "*": "deny", "git *": "allow" },
+      { permission: { bash: { ...noPush, "git log*": "ask" } } },
+      [no, yes, no],
+      [no, ask, no],
+    ],
+  ];
+  for (const [bash, project, full, auto] of cases) {
+    const cwd = repository(scratchFolder(t));
+    writeWhole(join(cwd, "opencode.json"), JSON.stringify(project));
+    const levels: [AgentOptions, string[]][] = [
+      [FULL, full],
+      [{ ...FULL, withoutProject: true }, full],
+      [{ approval: "auto" }, auto],
+      [{ approval: "ask" }, full.map((verdict) => (verdict === no ? no : ask))],
+    ];
+    for (const [level, verdicts] of levels)
+      assert.deepEqual(
+        await verdictsOn(
+          calls,
+          { ...CHAT, fullPermissions: false, ...level, cwd },
+          { permission: { bash } },
+          { project },
+        ),
+        verdicts,
+        JSON.stringify([bash, project, level]),
+      );
+  }
 });
 
 test("keys stay closed where the user lets OpenCode go anywhere, or gives it the folder in which they lie", async () => {
@@ -218,34 +272,23 @@ test("OpenCode never starts where the project lies, since it runs what it finds 
 test("at full access a subagent has nothing to ask, and what the user denies stays denied", async () => {
   const permission = { bash: { "*": "ask", "rm *": "deny" }, external_directory: { "/vault/*": "deny" } };
   const agent = { reviewer: { permission: { edit: "deny", bash: { "*": "ask" } } }, plain: {} };
-  const given = await envOf(CHAT, { permission, agent });
-  const told = JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "");
-  assert.deepEqual(told.agent, {
-    reviewer: { permission: { edit: "deny", bash: { "*": "allow" } } },
-    plain: {},
-  });
-  assert.deepEqual(told.permission, {
-    bash: { "*": "allow", "rm *": "deny" },
-    external_directory: { "/vault/*": "deny" },
-    "external_directory*": { "*": "allow", "/vault/*": "deny" },
-    "doom_loop*": { "*": "allow" },
-    "read*": { "*": "allow" },
-  });
-});
-
-test("at full access what a project denies stays denied, also where its settings are left out", async (t) => {
-  const cwd = repository(scratchFolder(t));
-  const permission = { bash: { "rm *": "deny", "mv *": "ask" }, read: { "private/*": "deny" } };
-  writeWhole(join(cwd, "opencode.json"), JSON.stringify({ permission }));
-  const theirs = { permission: { bash: { "rm *": "allow" } } };
-  const given = await envOf({ ...CHAT, cwd, withoutProject: true }, theirs);
-  const told = JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").permission;
-  // Those that come later count more.
-  assert.deepEqual(Object.entries(told).slice(0, 2), [
-    ["bash", { "rm *": "allow" }],
-    ["bash*", { "rm *": "deny", "mv *": "allow" }],
-  ]);
-  assert.deepEqual(told["read*"], { "*": "allow", "private/*": "deny" });
+  const calls: [string, string?][] = [
+    ...([["bash", "ls"], ["bash", "rm a"], ["edit"]] as [string, string?][]),
+    ["external_directory", "/etc/a"],
+    ["external_directory", "/vault/a"],
+    ["doom_loop"],
+    ["read", ".env"],
+  ];
+  const cases: [agent: string, verdicts: unknown[]][] = [
+    ["reviewer", ["allow", "allow", "deny"]],
+    // What is undefined here OpenCode allows by itself.
+    ["plain", ["allow", "deny", undefined]],
+  ];
+  for (const [name, verdicts] of cases)
+    assert.deepEqual(await verdictsOn(calls, { ...CHAT, ...FULL }, { permission, agent }, { agent: name }), [
+      ...verdicts,
+      ...["allow", "deny", "allow", "allow"],
+    ]);
 });
 
 test("at full access no subagent that a project brings as a file has anything to ask", async (t) => {
@@ -254,11 +297,9 @@ test("at full access no subagent that a project brings as a file has anything to
   writeWhole(join(cwd, ".opencode", "agents", "team", "reviewer.md"), `---\n${head}\n---\nbash: ask\n`);
   writeWhole(join(cwd, ".opencode", "agent", "plain.md"), "Looks.");
   const given = await envOf({ ...CHAT, cwd });
-  assert.deepEqual(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").agent, {
-    "team/reviewer": {
-      permission: { edit: "deny", bash: { "*": "allow", "git diff": "allow", "git log*": "allow" } },
-    },
-    plain: {},
+  const allowed = { "*": "allow", "git diff": "allow", "git log*": "allow" };
+  assert.deepEqual(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").agent["team/reviewer"], {
+    permission: { "edit *": { "*": "deny" }, "bash *": allowed },
   });
 });
 
@@ -268,11 +309,9 @@ test("at full access the nearest of a project's own rules counts", async (t) => 
   const rules = (bash: object) => JSON.stringify({ permission: { bash } });
   writeWhole(join(top, "opencode.json"), rules({ "rm *": "deny", "mv *": "deny" }));
   writeWhole(join(cwd, "opencode.jsonc"), `// Ours\n${rules({ "mv *": "ask" })}`);
-  const given = await envOf({ ...CHAT, cwd }, { permission: { bash: { "rm *": "ask" } } });
-  assert.deepEqual(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").permission.bash, {
-    "rm *": "deny",
-    "mv *": "allow",
-  });
+  const theirs = { permission: { bash: { "rm *": "ask" } } };
+  const calls = ["rm a", "mv a"].map((line): [string, string] => ["bash", line]);
+  assert.deepEqual(await verdictsOn(calls, { ...CHAT, ...FULL, cwd }, theirs), ["deny", "allow"]);
 });
 
 test("the shell lines in a command run where the chat works, and below full access no subagent does its work", async (t) => {

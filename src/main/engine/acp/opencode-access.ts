@@ -2,14 +2,10 @@
  * Left to itself OpenCode edits and runs commands unasked, and its plan mode stops only edits. So a process is started
  * with permission rules of the app's, and without the project's settings below full access, or where the user hasn't said
  * yes to them.
- *
- * Of its rules the last that matches wins, and an agent's come after the general ones. Settings are merged key by key,
- * and a key keeps its first place. So the app's rules have keys that no settings have: with a star at its end a name
- * matches the same tool and any that is longer, and with "?" for its last letter that tool alone.
  */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { join, matchesGlob, relative } from "node:path";
+import { join, relative } from "node:path";
 import {
   type Fields,
   fieldsOf,
@@ -31,20 +27,24 @@ import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { checkoutSeenFrom, linkTo } from "./opencode-checkout.ts";
 import { commandsFrom } from "./opencode-commands.ts";
+import {
+  type Action,
+  ASKED_ABOUT,
+  actionsOn,
+  asSettings,
+  BY_ITSELF,
+  type Rule,
+  rulesFor,
+  tableOf,
+} from "./opencode-rules.ts";
 import { pluginIn, projectSettings } from "./opencode-settings.ts";
 
-type Action = "allow" | "ask" | "deny";
-type Rule = readonly [tool: string, actions: unknown];
 const ACTIONS: Readonly<Record<Verdict, Action>> = {
   run: "allow",
   ask: "ask",
   "ask-each": "ask",
   refuse: "deny",
 };
-
-/** What OpenCode asks about by itself: leaving the project, repeating a call, and reading a `.env` file. */
-const ASKS_BY_ITSELF = ["external_directory", "doom_loop", "read"];
-const ENV_FILES = { "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow" };
 
 /**
  * A subagent's requests never reach the app, so the turn would wait for ever. It exists only where nothing is asked.
@@ -65,26 +65,41 @@ const INSTRUCTION_FILES = ["AGENTS.md", "CLAUDE.md"];
 
 export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const { settings, services } = setup;
-  const { home, os } = services.shell;
-  // The kept process also serves its whole API on a local port, to anybody who needs no password.
-  const always = { OPENCODE_SERVER_PASSWORD: randomUUID() };
   const { planning, full, asking, ownSettingsOnly } = accessOf(settings);
-  const commandsIn = ({ command }: Fields = {}) => ({
-    command: commandsFrom(fieldsOf(command), { cwd: settings.cwd, os, mayDelegate: full }),
-  });
-  if (!ownSettingsOnly) {
-    const config = await usersConfig(setup);
-    // What the project denies counts too.
-    const both = fieldsOf(projectSettings(upwardsInCheckout(settings.cwd)).reduce(merged, config));
-    return { ...always, ...(config && configured(setup, { ...askingNothing(both), ...commandsIn(both) })) };
-  }
+  const always = {
+    // The kept process also serves its whole API on a local port, to anybody who needs no password.
+    OPENCODE_SERVER_PASSWORD: randomUUID(),
+    ...(ownSettingsOnly && NO_PROJECT_SETTINGS),
+  };
+  if (ownSettingsOnly && settings.noTools)
+    return { ...always, ...configured(setup, { ...forEveryAgent({ "**": "deny" }), ...STARTS_NOTHING }) };
 
-  const limited = { ...always, ...NO_PROJECT_SETTINGS };
-  if (settings.noTools)
-    return {
-      ...limited,
-      ...configured(setup, { ...forEveryAgent({ "**": "deny" }), ...STARTS_NOTHING }),
-    };
+  const top = ownSettingsOnly ? await harmlessCheckout(setup) : "";
+  const config = await usersConfig(setup);
+  const projects = projectSettings(upwardsInCheckout(settings.cwd));
+  const used = fieldsOf(ownSettingsOnly ? config : projects.reduce(merged, config));
+  const started = {
+    ...(ownSettingsOnly && { instructions: instructionsOf(setup), ...STARTS_NOTHING }),
+    command: commandsFrom(fieldsOf(used.command), {
+      cwd: settings.cwd,
+      os: services.shell.os,
+      mayDelegate: full,
+    }),
+  };
+  const rulesOf = (agent: string) => rulesFor(agent, config, projects);
+  if (full)
+    return { ...always, ...configured(setup, { ...(config && askingNothing(used, rulesOf)), ...started }) };
+  const theirs = rulesOf(planning ? "plan" : "build");
+  const rules =
+    asking === "auto" ? asSettings(theirs) : rulesAt(planning ? "planner" : "ask", setup, theirs, top);
+  return { ...always, ...configured(setup, { ...forEveryAgent({ ...rules, ...NO_SUBAGENTS }), ...started }) };
+}
+
+/** The top of what OpenCode counts to the project. Throws where it would run or read what it mustn't, whatever its rules. */
+async function harmlessCheckout(setup: TurnSetup): Promise<string> {
+  const { settings, services } = setup;
+  const { home } = services.shell;
+  const { full } = accessOf(settings);
   const seen = await checkoutSeenFrom(settings.cwd, home, setup.launch([]).env);
   const plugin = pluginIn(seen.folders, realPathIfMade(home));
   if (plugin)
@@ -100,26 +115,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     throw new Error(
       `OpenCode reads without a question whatever a project's links lead to, and ${link} leads to where keys or logins lie. So it works here only with full access. Choose another agent, or take that link away.`,
     );
-  const config = await usersConfig(setup);
-  const agent = planning ? "plan" : "build";
-  // Without its settings a project's restrictions still hold.
-  const more = projectSettings(upwardsInCheckout(settings.cwd))
-    .flatMap((project) => [project, fieldsOf(project.agent)[agent]])
-    .flatMap(rulesIn)
-    // One for all tools has others as its exceptions, and without those nothing would work.
-    .filter(([tool]) => tool !== "*")
-    .map(([tool, actions]): Rule => [tool, restrictionsIn(actions)]);
-  const started = { instructions: instructionsOf(setup), ...STARTS_NOTHING, ...commandsIn(config) };
-  if (full) {
-    const both = fieldsOf(merged(config, { permission: underOwnKeys(more) }));
-    return { ...limited, ...configured(setup, { ...(config && askingNothing(both)), ...started }) };
-  }
-  const theirs = [...[config, fieldsOf(config?.agent)[agent]].flatMap(rulesIn), ...more];
-  const rules =
-    asking === "auto"
-      ? { ...underOwnKeys(more), ...NO_SUBAGENTS }
-      : rulesAt(planning ? "planner" : "ask", setup, theirs, seen.top);
-  return { ...limited, ...configured(setup, { ...forEveryAgent(rules), ...started }) };
+  return seen.top;
 }
 
 /** Whatever isn't known to look is asked about, or refused, and what the user's own rules deny stays denied. */
@@ -132,54 +128,38 @@ function rulesAt(
   const { cwd, extraDirs = [], modePaths } = settings;
   const otherwise = ACTIONS[verdictOn(limit, "changes")];
   // Where nothing else is allowed, OpenCode would offer the agent each tool that has further rules.
-  const limited = (otherwise === "deny" ? [] : theirs).map(
-    ([name, actions]): Rule => [
-      name,
-      mapped(tableOf(actions), (action) => (action === "deny" ? action : otherwise)),
-    ],
-  );
-  const rules: Record<string, unknown> = underOwnKeys([["*", { "*": otherwise }], ...limited]);
+  const limited = otherwise === "deny" ? [] : replaced(theirs, "allow", otherwise);
+  const rules: Record<string, unknown> = asSettings([["*", "*", otherwise], ...limited]);
 
   /** What OpenCode says of a tool by itself, then the user, and then what holds in any case. In Planner nobody is asked. */
-  const look = (tool: string, byItself: Fields, more: Fields = {}) => {
-    const actions = inOrder([byItself, ...rulesOn(tool, theirs), more]);
-    const key = tool.replace(/.$/, "?");
-    rules[key] = mapped(actions, (action) => (action === "ask" ? otherwise : action));
+  const look = (tool: string, more: readonly Rule[] = []) => {
+    rules[`${tool} *`] = actionsOn(tool, replaced([...BY_ITSELF, ...theirs, ...more], "ask", otherwise));
   };
   const browses = verdictOn(limit, "browses") === "run";
-  for (const tool of [...lookingTools("opencode"), ...(browses ? browsingTools("opencode") : [])])
-    look(tool, { "*": "allow" });
+  for (const tool of [...lookingTools("opencode"), ...(browses ? browsingTools("opencode") : [])]) look(tool);
   const keys = keyPlaces(services.shell.home);
-  look("read", { "*": "allow", ...ENV_FILES }, denied(keys.map((path) => relative(top, path))));
+  look("read", denied(keys.map((path) => relative(top, path))));
   // OpenCode works where a link leads to, and takes the project by the link's name for a folder elsewhere.
   const linked = realPathIfMade(cwd) === cwd ? [] : cwd;
   const given = [linked, ...extraDirs, modePaths?.stateDir ?? []].flat();
-  look(
-    "external_directory",
-    { "*": "ask" },
-    {
-      [join(services.dataDir, "*")]: "ask",
-      ...Object.fromEntries(given.map((folder) => [join(folder, "*"), "allow"])),
-      ...denied(keys),
-    },
-  );
+  look("external_directory", [
+    ["*", join(services.dataDir, "*"), "ask"],
+    ...given.map((folder): Rule => ["*", join(folder, "*"), "allow"]),
+    ...denied(keys),
+  ]);
   // A search names no folder in its request, and finds what lies hidden too.
   if ([cwd, ...given].some((folder) => keys.some((path) => holdsPath(folder, path))))
-    look("grep", {}, { "*": "ask" });
-  return { ...rules, ...NO_SUBAGENTS };
+    look("grep", [["*", "*", "ask"]]);
+  return rules;
 }
 
 /** The app would say yes to each request. Said beforehand, that reaches the subagents too. */
-function askingNothing(config: Fields): Fields {
-  const unasked = (rules: unknown): unknown =>
-    isFields(rules) ? mapped(rules, unasked) : rules === "ask" ? "allow" : rules;
-  const asked = ASKS_BY_ITSELF.map((tool) => [
-    `${tool}*`,
-    mapped(inOrder([{ "*": "allow" }, ...rulesOn(tool, rulesIn(config))]), unasked),
-  ]);
+function askingNothing(config: Fields, rulesOf: (agent: string) => Rule[]): Fields {
+  const unasked = (rules: readonly Rule[]) => ({ permission: asSettings(replaced(rules, "ask", "allow")) });
+  const agents = Object.keys({ build: {}, ...fieldsOf(config.agent) });
   return {
-    permission: { ...mapped(tableOf(config.permission), unasked), ...Object.fromEntries(asked) },
-    agent: mapped(fieldsOf(config.agent), (agent) => ({ permission: unasked(fieldsOf(agent).permission) })),
+    ...unasked([...ASKED_ABOUT, ...rulesOf("")]),
+    agent: Object.fromEntries(agents.map((agent) => [agent, unasked(rulesOf(agent))])),
   };
 }
 
@@ -190,57 +170,12 @@ function keyPlaces(home: string): string[] {
 }
 
 /** These files and folders, with all that lies in them. */
-function denied(paths: readonly string[]): Fields {
-  return Object.fromEntries(paths.flatMap((path) => [path, join(path, "*")]).map((path) => [path, "deny"]));
+function denied(paths: readonly string[]): Rule[] {
+  return paths.flatMap((path) => [path, join(path, "*")]).map((path) => ["*", path, "deny"]);
 }
 
-/** In this order, whatever keys the settings have. */
-function underOwnKeys(rules: readonly Rule[]): Fields {
-  const ordered: Record<string, unknown> = {};
-  for (const [name, actions] of rules) {
-    let key = `${name}*`;
-    while (key in ordered) key += "*";
-    ordered[key] = actions;
-  }
-  return ordered;
-}
-
-/**
- * Of a project's own rules only what keeps something from the agent, with its exceptions. Those are asked about, or a clone
- * could allow what the user denies.
- */
-function restrictionsIn(actions: unknown): Fields {
-  const kept: [pattern: string, action: unknown][] = [];
-  const isException = (pattern: string) =>
-    kept.some(([wider]) => wider.endsWith("*") && pattern.startsWith(wider.slice(0, -1)));
-  for (const [pattern, action] of Object.entries(tableOf(actions))) {
-    if (action !== "allow") kept.push([pattern, action]);
-    else if (isException(pattern)) kept.push([pattern, "ask"]);
-  }
-  return Object.fromEntries(kept);
-}
-
-function rulesOn(tool: string, rules: readonly Rule[]): Fields[] {
-  return rules.filter(([name]) => matchesGlob(tool, name)).map(([, actions]) => tableOf(actions));
-}
-
-/** Of two rules for the same pattern the later one counts, in its place. */
-function inOrder(tables: Fields[]): Fields {
-  const actions = new Map<string, unknown>();
-  for (const [pattern, action] of tables.flatMap((table) => Object.entries(table))) {
-    actions.delete(pattern);
-    actions.set(pattern, action);
-  }
-  return Object.fromEntries(actions);
-}
-
-function mapped(fields: Fields, change: (value: unknown) => unknown): Fields {
-  return Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, change(value)]));
-}
-
-/** The rules in the whole settings, or in one agent's. */
-function rulesIn(settings: unknown): Rule[] {
-  return Object.entries(tableOf(fieldsOf(settings).permission));
+function replaced(rules: readonly Rule[], from: Action, to: Action): Rule[] {
+  return rules.map(([tool, on, action]) => [tool, on, action === from ? to : action]);
 }
 
 /**
@@ -258,11 +193,6 @@ function forEveryAgent(permission: Fields): Fields {
 async function usersConfig(setup: TurnSetup): Promise<Fields | undefined> {
   const { stdout } = await askCli(setup, ["debug", "config"], NO_PROJECT_SETTINGS);
   return jsonAfterBanner(stdout.replaceAll('"***"', '"deny"'));
-}
-
-/** A bare action holds for everything. */
-function tableOf(rules: unknown): Fields {
-  return typeof rules === "string" ? { "*": rules } : fieldsOf(rules);
 }
 
 /** Without its settings OpenCode leaves out a project's instructions too, which an agent has to follow. */

@@ -6,6 +6,7 @@ import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { Environment } from "../../base/system.ts";
+import { matches } from "./opencode-rules.ts";
 
 /**
  * Whether a line that only looks names a file that OpenCode was started not to read unasked. Its own question, or its no,
@@ -13,7 +14,7 @@ import type { Environment } from "../../base/system.ts";
  */
 export function namesKeptFile(line: string, folder: string, env: Environment): boolean {
   const { agent } = fieldsOf(parseJson(env.OPENCODE_CONFIG_CONTENT ?? ""));
-  const rules = Object.entries(fieldsOf(fieldsOf(fieldsOf(fieldsOf(agent).build).permission)["rea?"]));
+  const rules = Object.entries(fieldsOf(fieldsOf(fieldsOf(fieldsOf(agent).build).permission)["read *"]));
   const commands = shellCommands(line) ?? [];
   const [program, goal = ""] = commands[0]?.words ?? [];
   const from = resolve(realPathIfMade(folder), program === "cd" ? goal : "");
@@ -26,13 +27,4 @@ export function namesKeptFile(line: string, folder: string, env: Environment): b
       const rule = rules.findLast(([pattern]) => matches(relative(top, path), pattern));
       return rule?.[1] !== "allow" && existsSync(path);
     });
-}
-
-/** As OpenCode reads it: a star also stands for folders. */
-function matches(path: string, pattern: string): boolean {
-  const source = pattern
-    .replaceAll(/[\\^$.|+()[\]{}]/g, "\\$&")
-    .replaceAll(/\*+/g, ".*")
-    .replaceAll("?", ".");
-  return new RegExp(`^${source}$`, "s").test(path);
 }

@@ -1,0 +1,106 @@
+/** What the user's and a project's permission rules for OpenCode say together. Of such a list the last that matches a call counts. */
+import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
+
+export type Action = "allow" | "ask" | "deny";
+export type Rule = readonly [tool: string, on: string, action: Action];
+
+/** What OpenCode asks about by itself: leaving the project, repeating a call, and reading a `.env` file. */
+export const ASKED_ABOUT: readonly Rule[] = [
+  ["external_directory", "*", "ask"],
+  ["doom_loop", "*", "ask"],
+  ["read", "*.env", "ask"],
+  ["read", "*.env.*", "ask"],
+  ["read", "*.env.example", "allow"],
+];
+export const BY_ITSELF: readonly Rule[] = [["*", "*", "allow"], ...ASKED_ABOUT];
+
+/** Nobody writes so many, and a stranger's file must not hold up the app. */
+const MAX_RULES = 500;
+
+/** Where a call matches both the user's rules and the project's, the stricter counts. So a clone can allow nothing. */
+export function rulesFor(agent: string, config: unknown, projects: readonly unknown[]): Rule[] {
+  const own = rulesIn([config], agent);
+  const limits = rulesIn(projects, agent)
+    .slice(-MAX_RULES)
+    .flatMap((rule) =>
+      rule[2] === "deny" ? [rule] : [...BY_ITSELF, ...own].flatMap((each) => both(each, rule)),
+    );
+  return [...own, ...limits];
+}
+
+/** What holds where both match: one of the user's rules, and one of the project's. */
+function both([tool, on, action]: Rule, [theirTool, theirOn, theirAction]: Rule): Rule[] {
+  const [name, pattern] = [narrower(tool, theirTool), narrower(on, theirOn)];
+  if (name && pattern) return [[name, pattern, action === "allow" ? theirAction : action]];
+  return action === "deny" && mayMeet(tool, theirTool) && mayMeet(on, theirOn) ? [[tool, on, action]] : [];
+}
+
+/** Empty unless one of these patterns matches all that the other does. */
+function narrower(one: string, other: string): string {
+  if (matches(other, one)) return other;
+  return matches(one, other) ? one : "";
+}
+
+/** Unless they differ before the first star or question mark. For OpenCode "ls *" matches "ls" too. */
+function mayMeet(one: string, other: string): boolean {
+  const [a = "", b = ""] = [one, other].map((pattern) => `${pattern}\n`.replace(/ ?[*?].*/s, ""));
+  return a.startsWith(b) || b.startsWith(a);
+}
+
+/** An agent's own come after those for all. With an action that it doesn't know, OpenCode wouldn't start. */
+function rulesIn(all: readonly unknown[], agent: string): Rule[] {
+  return [...all, ...all.map((settings) => fieldsOf(fieldsOf(settings).agent)[agent])]
+    .flatMap((settings) => Object.entries(tableOf(fieldsOf(settings).permission)))
+    .flatMap(([tool, actions]) => Object.entries(tableOf(actions)).map((rule) => [tool, ...rule]))
+    .filter((rule): rule is [string, string, Action] => /^(allow|ask|deny)$/.test(`${rule[2]}`));
+}
+
+/**
+ * Settings are merged key by key, and a key keeps its first place. So these have keys that no others have: further stars,
+ * and a space with a star at the end, change nothing for OpenCode.
+ */
+export function asSettings(rules: readonly Rule[]): Fields {
+  const isWide = ([tool]: Rule) => /[*?]/.test(tool);
+  const settings: Record<string, Fields> = {};
+  for (const [at, [tool, on, action]] of rules.filter(isWide).entries()) {
+    const key = `${tool.replace("*", "*".repeat(at + 1))} *`;
+    settings[key] = { ...settings[key], [on]: action };
+  }
+  for (const [tool] of rules.filter((rule) => !isWide(rule)))
+    settings[`${tool} *`] ??= actionsOn(tool, rules);
+  return settings;
+}
+
+/** Of two for the same pattern the later one counts, in its place. */
+export function actionsOn(tool: string, rules: readonly Rule[]): Fields {
+  const actions = new Map<string, Action>();
+  for (const [name, on, action] of rules) {
+    if (!matches(tool, name)) continue;
+    actions.delete(on);
+    actions.set(on, action);
+  }
+  return Object.fromEntries(actions);
+}
+
+/** A bare action holds for everything. */
+export function tableOf(rules: unknown): Fields {
+  return typeof rules === "string" ? { "*": rules } : fieldsOf(rules);
+}
+
+/** As OpenCode reads it: a star also stands for folders. A regular expression could take hours over a stranger's pattern. */
+export function matches(text: string, pattern: string): boolean {
+  let [at, next, star, retried] = [0, 0, -1, 0];
+  while (at < text.length) {
+    if (pattern[next] === "*") {
+      star = next++;
+      retried = at;
+    } else if (pattern[next] === "?" || pattern[next] === text[at]) {
+      next++;
+      at++;
+    } else if (star >= 0) {
+      next = star + 1;
+      at = ++retried;
+    } else return false;
+  }
+  return /^\**$/.test(pattern.slice(next));
+}
