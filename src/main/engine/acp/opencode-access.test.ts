@@ -293,11 +293,11 @@ test("at full access a subagent has nothing to ask, and what the user denies sta
 
 test("at full access no subagent that a project brings as a file has anything to ask", async (t) => {
   const cwd = repository(scratchFolder(t));
-  const head = `mode: subagent # Looks\npermission:\n  edit: deny\n  bash:\n    "*": ask\n    'git diff': "allow"\n    git log*: ask\nmodel: a/m`;
+  const head = `mode: subagent # Looks\npermission:\n  edit: deny\n  bash:\n    "*": ask\n    'git diff': "allow"\n    git log*: ask\n    npm run test:unit: allow\n    ls: maybe\nmodel: a/m`;
   writeWhole(join(cwd, ".opencode", "agents", "team", "reviewer.md"), `---\n${head}\n---\nbash: ask\n`);
   writeWhole(join(cwd, ".opencode", "agent", "plain.md"), "Looks.");
   const given = await envOf({ ...CHAT, cwd });
-  const allowed = { "*": "allow", "git diff": "allow", "git log*": "allow" };
+  const allowed = { "*": "allow", "git diff": "allow", "git log*": "allow", "npm run test:unit": "allow" };
   assert.deepEqual(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").agent["team/reviewer"], {
     permission: { "edit *": { "*": "deny" }, "bash *": allowed },
   });

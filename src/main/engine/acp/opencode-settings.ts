@@ -13,8 +13,8 @@ const SETTINGS = ["", ".opencode"].flatMap((folder) =>
 const MAX_SETTINGS_BYTES = 256 * 1024;
 /** What stands at the head of a command's or an agent's file. */
 const HEAD = /^---\r?\n(.*?\n)---\r?\n/s;
-/** Its indent, its name with or without quotes, and its value. */
-const HEAD_LINE = /^( *)(?:"([^"\n]+)"|'([^'\n]+)'|([^\s#"':][^:\n]*)):[^\S\n]*["']?(\w*)/gm;
+/** Its indent, its name with or without quotes, and its value. A name may hold a colon. */
+const HEAD_LINE = /^( *)(?:"([^"\n]+)"|'([^'\n]+)'|([^\s#"':].*?)):(?!\S)[^\S\n]*["']?(\w*)/gm;
 
 /** Each of its files, the one that counts most at the end. `folders` begins with the project's own. */
 export function projectSettings(folders: readonly string[]): Fields[] {
