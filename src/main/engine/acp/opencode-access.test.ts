@@ -9,6 +9,7 @@ import { writeWhole } from "../../base/files/whole-file.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
 import { ACP_CHOICES } from "./acp.fixture.ts";
+import { commandsFrom } from "./opencode-commands.ts";
 
 async function envOf(options: AgentOptions, opencodeConfig = {}) {
   const { cli } = await puppetEngine({ opencodeConfig }).begin({
@@ -341,6 +342,22 @@ test("the shell lines in a command run where the chat works, and below full acce
   for (const [level, commands] of cases) {
     const { OPENCODE_CONFIG_CONTENT = "" } = await envOf({ ...CHAT, ...level, cwd }, theirs);
     assert.deepEqual(JSON.parse(OPENCODE_CONFIG_CONTENT).command, commands);
+  }
+});
+
+test("own commands that are too long for a variable don't keep OpenCode from starting", () => {
+  const long = { template: `!\`pwd\`${"\u00fc".repeat(3000)}` };
+  const commands = {
+    ...Object.fromEntries(Array.from({ length: 30 }, (_, at) => [`c${at}`, long])),
+    last: { template: "!`pwd`" },
+  };
+  for (const [os, most] of [
+    ["linux", 100_000],
+    ["win32", 20_000],
+  ] as const) {
+    const told = commandsFrom(commands, { cwd: "/work", os, mayDelegate: true });
+    assert.ok(Buffer.byteLength(JSON.stringify(told)) < most);
+    assert.equal("last" in told, os === "linux");
   }
 });
 

@@ -22,13 +22,20 @@ export function commandsFrom(
   { cwd, os, mayDelegate }: { cwd: string; os: Os; mayDelegate: boolean },
 ): Fields {
   const there = os === "win32" ? "" : `cd ${shellQuote(cwd)} && `;
+  // Linux takes 128 KB for a variable and Windows some 32, and the rules stand there too. What is too long stays as it is.
+  let room = (os === "win32" ? 16 : 80) * 1024;
   const changed = Object.entries(commands).flatMap(([name, command]) => {
     const { template, subtask, agent } = fieldsOf(command);
     const text = textOf(template);
     const placed = text.replaceAll(SHELL_LINE, (_, line) => `!\`${there}${line}\``);
     const delegates = !mayDelegate && Boolean(subtask || agent);
-    // OpenCode wants each with its text. All of them could be too long for a variable.
-    return placed !== text || delegates ? [[name, { template: placed, ...(delegates && ALONE) }]] : [];
+    if (placed === text && !delegates) return [];
+    // OpenCode wants each with its text.
+    const told = [name, { template: placed, ...(delegates && ALONE) }];
+    const size = Buffer.byteLength(JSON.stringify(told));
+    if (size > room) return [];
+    room -= size;
+    return [told];
   });
   return { ...(!mayDelegate && !commands.review && { review: REVIEW }), ...Object.fromEntries(changed) };
 }
