@@ -30,7 +30,7 @@ export function projectSettings(folders: readonly string[]): Fields[] {
 function markdownIn(folder: string, kind: string, read: (text: string) => Fields): Fields {
   const found = [kind, `${kind}s`].flatMap((name) => {
     const cwd = join(folder, ".opencode", name);
-    return globSync("**/*.md", { cwd }).map((file) => {
+    return globSync("{*,*/*}.md", { cwd }).map((file) => {
       const text = readSmallFile(join(cwd, file), MAX_SETTINGS_BYTES) ?? "";
       return [file.replace(/\.md$/, "").replaceAll("\\", "/"), read(text)] as const;
     });
