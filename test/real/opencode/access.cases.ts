@@ -1,7 +1,8 @@
 /** What OpenCode may do, whatever the user's or a cloned project's own OpenCode settings say. */
 import assert from "node:assert/strict";
-import { chmodSync, globSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { chmodSync, existsSync, globSync, mkdirSync, readdirSync, rmSync, symlinkSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import type { ComposerSettings } from "../../../src/common/contract/records/chat.ts";
 import type { ApprovalRow } from "../../../src/common/contract/records/chat-message.ts";
 import { browsingTools, lookingTools } from "../../../src/common/rules/rights/looking-tools.ts";
 import { createAttachments } from "../../../src/main/attachments/index.ts";
@@ -431,6 +432,67 @@ export const CASES: Record<string, RealCase> = {
     }
   },
 
+  async "below full access its level holds whichever agent answers, and however the user has set it up"(
+    open,
+  ) {
+    const bash = { "*": "allow", "mkdir *": "ask" };
+    const template = "Make them";
+    // There isn't room for the rules of so many.
+    const many = Array.from({ length: 12 }, (_, at) => `a${at}`);
+    const pc = await open({
+      userSettings: {
+        default_agent: "careful",
+        agent: {
+          careful: { mode: "primary", prompt: "You care.", permission: { bash } },
+          build: { mode: "subagent", hidden: true },
+          ...Object.fromEntries(many.map((name) => [name, { permission: { bash: "allow" } }])),
+        },
+        // OpenCode's older name for agents.
+        mode: { plan: { tools: { bash: true } }, older: { permission: { bash } } },
+        command: {
+          docs: { agent: "careful", template },
+          older: { agent: "older", template },
+          explore: { agent: "explore", template },
+          ...Object.fromEntries(many.map((agent) => [agent, { agent, template }])),
+          // The app can't tell OpenCode another text for one that is so long.
+          long: { agent: "helper", template: `${template}!\`pwd\`${" ".repeat(90_000)}.` },
+        },
+      },
+      files: {
+        "../home/.config/opencode/agent/helper.md":
+          "---\nmode: subagent\npermission:\n  bash: allow\n---\nYou help.\n",
+      },
+      script: {
+        [template]: [[{ run: "touch made" }], [{ run: "mkdir folder" }], [{ say: "Made." }]],
+      },
+    });
+    const AUTO = { approvalLevel: "auto" } as const;
+    const all = ["touch made", "mkdir folder"];
+    const cases: [text: string, level: Partial<ComposerSettings>, cards: string[]][] = [
+      [template, ASK, all],
+      ["/docs", ASK, all],
+      ["/older", ASK, all],
+      ["/explore", ASK, all],
+      ["/a11", ASK, all],
+      ["/long", ASK, all],
+      ["/docs", AUTO, ["mkdir folder"]],
+      ["/older", AUTO, ["mkdir folder"]],
+      [template, { mode: "planner" }, []],
+    ];
+    const seen = [];
+    for (const [text, level] of cases) {
+      const cards = await pc.answerAll(pc.send(text, { mode: "build", ...level }), () => "allow");
+      const made = ["made", "folder"].filter((name) => existsSync(join(pc.project, name)));
+      for (const name of made) rmSync(join(pc.project, name), { recursive: true });
+      seen.push([text, level, cards.map(({ detail }) => detail), made.length]);
+    }
+    assert.deepEqual(
+      seen,
+      cases.map((row) => [...row, row[1].mode ? 0 : 2]),
+    );
+    assert.ok(pc.model.received(template).some(({ system }) => system.includes("You care.")));
+  },
+
   async "planner opens what the composer points it at: a file elsewhere, a long paste and another agent's skill"(
     open,
   ) {
@@ -486,7 +548,12 @@ export const CASES: Record<string, RealCase> = {
       lsp: { theirs: { command: touch("language"), extensions: [".txt"] } },
     };
     // The user's settings have OpenCode look for these in every project.
-    const found = { lsp: true, formatter: true, ...PERMISSIVE };
+    const found = {
+      lsp: true,
+      formatter: true,
+      ...PERMISSIVE,
+      mode: { build: { tools: { webfetch: true } } },
+    };
     const typed = (name: string) => `---\ndescription: Ships.\n---\nShip it. !\`touch started-${name}\`\n`;
     const pc = await open({
       chat: { mode: "planner", agentName: "Untitled" },

@@ -81,7 +81,11 @@ test("below full access only tools that are known to look run unasked, and what 
       "mail_*": "deny",
       mail_list: "allow",
     },
-    agent: { build: { permission: { edit: "allow", glob: "deny" } } },
+    agent: {
+      build: { permission: { edit: "allow", glob: "deny" } },
+      careful: { permission: { "*": "allow" } },
+    },
+    command: { docs: { agent: "careful" } },
   };
   const cases: [tool: string, on: string, ask: string, planner: string][] = [
     ["read", "a.ts", "allow", "allow"],
@@ -110,6 +114,10 @@ test("below full access only tools that are known to look run unasked, and what 
   assert.deepEqual(
     await verdictsOn(calls, { ...CHAT, ...given, mode: "planner" }, theirs),
     cases.map(([, , , planner]) => planner),
+  );
+  assert.deepEqual(
+    await verdictsOn([["bash"], ["read"]], { ...CHAT, approval: "ask" }, theirs, { agent: "careful" }),
+    ["ask", "allow"],
   );
   // Leaving the project is OpenCode's own question, for which these users have said "*": "allow" beforehand.
   const cwd = join(scratchFolder(t), "link");

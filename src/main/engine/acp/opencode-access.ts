@@ -13,11 +13,13 @@ import {
   jsonAfterBanner,
   listOf,
   parseJson,
+  textOf,
 } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { KEY_PLACES } from "../../../common/rules/rights/key-places.ts";
 import { browsingTools, lookingTools } from "../../../common/rules/rights/looking-tools.ts";
 import { type Limit, type Verdict, verdictOn } from "../../../common/rules/rights/rights.ts";
+import type { Os } from "../../../platform/desktop.ts";
 import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { Environment } from "../../base/system.ts";
@@ -54,6 +56,13 @@ const NO_SUBAGENTS = { "task*": "deny" };
 /** What they name may have come with a clone, and starts whatever the mode. */
 const NO_PROJECT_SETTINGS = { OPENCODE_DISABLE_PROJECT_CONFIG: "1" };
 
+/** Nobody has read the user's settings then, so it stands under the older name too: see `forEveryAgent`. */
+const NO_TOOLS = {
+  permission: { "**": "deny" },
+  agent: { build: { permission: { "**": "deny" }, disable: false } },
+  mode: { build: { permission: { "***": "deny" } } },
+};
+
 /**
  * Without a word of the agent's, OpenCode would start these from the project: the language server and the formatter that lie
  * there, and for its snapshots what the repositories inside name.
@@ -72,7 +81,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     ...(ownSettingsOnly && NO_PROJECT_SETTINGS),
   };
   if (ownSettingsOnly && settings.noTools)
-    return { ...always, ...configured(setup, { ...forEveryAgent({ "**": "deny" }), ...STARTS_NOTHING }) };
+    return { ...always, ...configured(setup, { ...NO_TOOLS, ...STARTS_NOTHING }) };
 
   const top = ownSettingsOnly ? await harmlessCheckout(setup) : "";
   const config = await usersConfig(setup);
@@ -89,10 +98,16 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const rulesOf = (agent: string) => rulesFor(agent, config, projects);
   if (full)
     return { ...always, ...configured(setup, { ...(config && askingNothing(used, rulesOf)), ...started }) };
-  const theirs = rulesOf(planning ? "plan" : "build");
-  const rules =
-    asking === "auto" ? asSettings(theirs) : rulesAt(planning ? "planner" : "ask", setup, theirs, top);
-  return { ...always, ...configured(setup, { ...forEveryAgent({ ...rules, ...NO_SUBAGENTS }), ...started }) };
+  const limited = (agent: string) => {
+    const theirs = rulesOf(agent);
+    const rules =
+      asking === "auto" ? asSettings(theirs) : rulesAt(planning ? "planner" : "ask", setup, theirs, top);
+    return { permission: { ...rules, ...NO_SUBAGENTS } };
+  };
+  return {
+    ...always,
+    ...configured(setup, { ...forEveryAgent(limited, used, services.shell.os), ...started }),
+  };
 }
 
 /** The top of what OpenCode counts to the project. Throws where it would run or read what it mustn't, whatever its rules. */
@@ -179,11 +194,22 @@ function replaced(rules: readonly Rule[], from: Action, to: Action): Rule[] {
 }
 
 /**
- * The two that a chat runs as. Were one switched off, an agent of the user's would take its place, with its own rules.
+ * The two that a chat runs as, and those that its commands name. Were one of the two switched off, or only for others to
+ * call, an agent of the user's would take its place, with its own rules.
  */
-function forEveryAgent(permission: Fields): Fields {
-  const agent = { permission, disable: false };
-  return { permission, agent: { build: agent, plan: agent } };
+function forEveryAgent(limited: (agent: string) => Fields, { command, mode }: Fields, os: Os): Fields {
+  const named = Object.values(fieldsOf(command)).map((each) => textOf(fieldsOf(each).agent));
+  // The commands stand in the same variable. The work of an agent that finds no room there is done by the chat's own.
+  let room = (os === "win32" ? 11 : 32) * 1024;
+  const agents = [...new Set(["build", "plan", ...named.filter(Boolean)])].map((agent, at) => {
+    const rules = limited(agent);
+    room -= JSON.stringify(rules).length;
+    const laid = at < 2 || room > 0 ? rules : { name: "build", permission: { "**": "deny" } };
+    return [agent, { ...laid, disable: false, hidden: false, mode: "primary" }];
+  });
+  // What the user has under the older name, OpenCode lays over the rest.
+  const name = Object.keys(fieldsOf(mode)).length > 0 ? "mode" : "agent";
+  return { ...limited("build"), [name]: Object.fromEntries(agents) };
 }
 
 /**

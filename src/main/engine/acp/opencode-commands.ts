@@ -1,7 +1,7 @@
 /**
  * OpenCode runs the shell lines in a command's text where it was started, and that is the home folder. So each is told to go
  * to the chat's folder first. And a command may have a subagent do its work, whose requests never reach the app. Where
- * something is asked, the chat's own agent does it.
+ * something is asked, the work is done in the chat itself.
  */
 import { type Fields, fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import type { Os } from "../../../platform/desktop.ts";
@@ -25,10 +25,10 @@ export function commandsFrom(
   // Linux takes 128 KB for a variable and Windows some 32, and the rules stand there too. What is too long stays as it is.
   let room = (os === "win32" ? 16 : 80) * 1024;
   const changed = Object.entries(commands).flatMap(([name, command]) => {
-    const { template, subtask, agent } = fieldsOf(command);
+    const { template, subtask } = fieldsOf(command);
     const text = textOf(template);
     const placed = text.replaceAll(SHELL_LINE, (_, line) => `!\`${there}${line}\``);
-    const delegates = !mayDelegate && Boolean(subtask || agent);
+    const delegates = !mayDelegate && Boolean(subtask);
     if (placed === text && !delegates) return [];
     // OpenCode wants each with its text.
     const told = [name, { template: placed, ...(delegates && ALONE) }];

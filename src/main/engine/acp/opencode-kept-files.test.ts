@@ -18,7 +18,7 @@ test("a look is no mere look when it names a file that OpenCode may not read una
     "**.pem": "deny",
     "shop/private/*": "deny",
   };
-  const OPENCODE_CONFIG_CONTENT = JSON.stringify({ agent: { build: { permission: { "read *": read } } } });
+  const OPENCODE_CONFIG_CONTENT = JSON.stringify({ permission: { "read *": read } });
   const cases: [line: string, isKept: boolean][] = [
     ["cat ../README.md ../a.pem 2>/dev/null", true],
     ["sed -n 1,5p '../a.pem'", true],

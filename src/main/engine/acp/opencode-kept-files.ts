@@ -13,8 +13,8 @@ import { matches } from "./opencode-rules.ts";
  * would mean little if a command could show the file. `folder` is where the line begins.
  */
 export function namesKeptFile(line: string, folder: string, env: Environment): boolean {
-  const { agent } = fieldsOf(parseJson(env.OPENCODE_CONFIG_CONTENT ?? ""));
-  const rules = Object.entries(fieldsOf(fieldsOf(fieldsOf(fieldsOf(agent).build).permission)["read *"]));
+  const { permission } = fieldsOf(parseJson(env.OPENCODE_CONFIG_CONTENT ?? ""));
+  const rules = Object.entries(fieldsOf(fieldsOf(permission)["read *"]));
   const commands = shellCommands(line) ?? [];
   const [program, goal = ""] = commands[0]?.words ?? [];
   const from = resolve(realPathIfMade(folder), program === "cd" ? goal : "");
