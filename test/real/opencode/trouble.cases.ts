@@ -43,7 +43,7 @@ export const CASES: Record<string, RealCase> = {
     await pc.send("Busy");
     await pc.send("Spent");
     const [busy, spent] = pc.saved().messages.flatMap((row) => (row.kind === "error" && row.limit) || []);
-    assert.deepEqual(busy, { cli: "opencode", resetText: "", transient: true, spent: [] });
+    assert.deepEqual(busy, { cli: "opencode", maker: "fake", resetText: "", transient: true, spent: [] });
     assert.deepEqual([spent?.transient, spent?.spent], [false, ["opencode"]]);
     assert.match(spent?.resetText ?? "", /\b3:00 AM$/);
   },

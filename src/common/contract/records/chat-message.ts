@@ -133,6 +133,8 @@ export interface ErrorMessage extends Assistant {
 /** The agent CLI ran out of usage, and no other login was left. */
 export interface LimitFacts {
   cli: AgentCli;
+  /** The maker of models that alone has set the limit. */
+  maker?: string;
   resetText: string;
   /** The service was only busy for a moment. */
   transient: boolean;

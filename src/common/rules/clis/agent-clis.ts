@@ -64,3 +64,8 @@ export function splitChoiceId(choiceId: string): { cli: AgentCli; model: string 
 export function cliOf(choiceId: string): AgentCli | "" {
   return splitChoiceId(choiceId)?.cli ?? "";
 }
+
+/** OpenCode has a key for each maker of models, and when one refuses its own or has set a limit, the others go on. */
+export function makerIn(choiceId: string): string | undefined {
+  return /^opencode:([^/]+)\//.exec(choiceId)?.[1];
+}

@@ -36,7 +36,7 @@ export function cardText(
   /** Whether the chat could go on with that agent after a sign-in. */
   isWorthSigningIn: (cli: AgentCli) => boolean = () => true,
 ): { title: string; body: string } {
-  const from = CLI_FACTS[limit.cli].label;
+  const from = nameOf(limit);
   const who = alternatives.length > 1 ? "The one you pick" : "It";
   const names = anyOf(alternatives.map(({ cli }) => cli));
   const carry = names && `${names} can pick up this chat. ${who} gets the whole conversation.`;
@@ -58,12 +58,16 @@ export function cardText(
 /** What is saved, for everything that reads a chat without drawing it. */
 export function limitPlainText(limit: LimitFacts): string {
   return limit.transient
-    ? `${CLI_FACTS[limit.cli].label} is busy right now. Try again in a moment, or switch this chat to another agent.`
+    ? `${nameOf(limit)} is busy right now. Try again in a moment, or switch this chat to another agent.`
     : `${untilWhen(limit)} Switch this chat to another agent to keep going, or add another login in Settings, Agents.`;
 }
 
-function untilWhen({ cli, resetText }: LimitFacts): string {
-  return `${CLI_FACTS[cli].label} ${resetText ? `resets ${resetText}` : "is out of usage for now"}.`;
+function untilWhen(limit: LimitFacts): string {
+  return `${nameOf(limit)} ${limit.resetText ? `resets ${limit.resetText}` : "is out of usage for now"}.`;
+}
+
+function nameOf({ cli, maker }: LimitFacts): string {
+  return maker ?? CLI_FACTS[cli].label;
 }
 
 function anyOf(clis: readonly AgentCli[]): string {

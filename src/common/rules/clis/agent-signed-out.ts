@@ -2,7 +2,7 @@
  * An agent CLI whose login has gone says so in its own words, and tells the user to run something in a terminal that
  * a chat doesn't have. These rules recognise the words and give the one sentence the app says instead.
  */
-import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "./agent-clis.ts";
+import { AGENT_CLIS, type AgentCli, CLI_FACTS, makerIn } from "./agent-clis.ts";
 
 /** A CLI reports a sign-out in one short line. A longer text is an answer about such a problem. */
 const SHORT_LINE = 200;
@@ -53,9 +53,8 @@ function says(phrases: typeof PHRASES, text: string): boolean {
   return !PLAN_NOT_LOGIN.test(text) && phrases.some(([, phrase]) => phrase.test(text));
 }
 
-/** OpenCode has a key for each maker of models, and when one refuses its own, the others go on. */
 export function refusingMaker(error: string, choiceId: string): string | undefined {
-  return says(REFUSED_KEY, error) ? /^opencode:([^/]+)\//.exec(choiceId)?.[1] : undefined;
+  return says(REFUSED_KEY, error) ? makerIn(choiceId) : undefined;
 }
 
 /** What is saved, for everything that reads a chat without drawing it. */

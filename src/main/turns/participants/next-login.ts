@@ -1,7 +1,7 @@
 /** A chat whose login ran out moves to the user's next one. With none left it is offered the other agents. */
 import type { AgentProfile } from "../../../common/contract/records/clis.ts";
 import { isWorkBegun } from "../../../common/rules/chats/going-on.ts";
-import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import { AGENT_CLIS, CLI_FACTS, makerIn } from "../../../common/rules/clis/agent-clis.ts";
 import { limitPlainText } from "../../../common/rules/clis/agent-limit-nudge.ts";
 import type { ProfileStore } from "../../clis/logins/index.ts";
 import { isTransientLimit, quotaResetText } from "../agent-quota.ts";
@@ -53,7 +53,8 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
     log(failoverLine({ chatId, cli, from: from.id, transient }));
     if (!transient) profiles.markRateLimited(cli, from.id);
     const spent = AGENT_CLIS.filter((each) => profiles.isSpent(each));
-    const limit = { cli, resetText: transient ? "" : quotaResetText(said, clock.now()), transient, spent };
+    const resetText = transient ? "" : quotaResetText(said, clock.now());
+    const limit = { cli, maker: makerIn(turn.settings.choiceId), resetText, transient, spent };
     rows.add({ role: "assistant", kind: "error", text: limitPlainText(limit), limit });
     return "";
   }

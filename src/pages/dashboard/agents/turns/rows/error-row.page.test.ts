@@ -59,8 +59,8 @@ test("an agent that can't go on says why, and what the user can do", async () =>
       ["Open agent settings"],
     ],
     [
-      limit({ cli: "opencode" }),
-      /^Keep going/,
+      limit({ cli: "opencode", maker: "harbor", resetText: "3am" }),
+      /^Keep going with another agentharbor resets 3am\. Claude Code or Codex can/,
       ["Continue with Claude Code*", "Continue with Codex", "Try again"],
     ],
     [error({ signedOut: "cursor" }), /^Cursor is signed out\./, ["Sign in*", "Try again"]],
