@@ -65,7 +65,7 @@ export function loginRow(parts: LoginRowParts): HTMLElement {
       h(
         "span",
         { class: "agent-login__sub", "data-tone": (failure && "error") || (needsSignIn && "warning") },
-        failure || subtitleOf(login, isExpired),
+        failure || subtitleOf(parts),
       ),
     ),
   );
@@ -91,14 +91,14 @@ function usesKey({ method }: LoginStatus): boolean {
   return /^api[ _]key$/i.test(method);
 }
 
-function subtitleOf(login: LoginStatus, isExpired: boolean): string {
+function subtitleOf({ agent, login, isExpired }: LoginRowParts): string {
   const { loggedIn, method } = login;
   // Without an address, Claude's account is only the word for its method.
   const account = login.account === method ? "" : login.account;
   if (loggedIn === false) return "Not signed in";
-  // Of several makers' keys only one was refused.
+  // OpenCode names the makers whose keys it keeps, and another one's may have been refused.
   if (isExpired)
-    return account && !account.includes(", ") ? `${account} · Sign-in expired` : "Sign-in expired";
+    return account && agent.id !== "opencode" ? `${account} · Sign-in expired` : "Sign-in expired";
   if (login.isLate) return "Checking…";
   if (loggedIn === null) return "Signed in state unknown";
   return account || (method ? `Signed in with ${usesKey(login) ? "API key" : method}` : "Signed in");

@@ -205,9 +205,9 @@ test("a chat's Sign in opens its own login though the CLI still names it, and ne
   assert.deepEqual([bridge.calls("authCancel"), bridge.calls("profileRemove")], [[], []]);
 });
 
-test("a login with keys of several makers blames none of them for the one that was refused", async () => {
-  await open({ opencode: [login("Default", { account: "harbor, northwind" })] });
-  assert.deepEqual(texts(".agent-login__sub"), ["harbor, northwind"]);
+test("a login with the key of one maker doesn't blame it for another's that was refused", async () => {
+  await open({ opencode: [login("Default", { account: "harbor" })] });
+  assert.deepEqual(texts(".agent-login__sub"), ["harbor"]);
   await window.tamselAgentSignIn!({ cli: "opencode", accountId: "" });
   await until(() => texts(".agent-login__sub").join() === "Sign-in expired");
 });
