@@ -165,10 +165,14 @@ export function notFoundWords(cli: AgentCli, lastWords: string): string {
     : "";
 }
 
-/** A crash in Node ends with its stack and Node's version, and the reason stands above them. */
+/**
+ * A crash in Node ends with its stack and Node's version, and the reason stands above them. A CLI that can't read its settings
+ * says so first, and may print the whole file before it names the line.
+ */
 function lastWordsIn(stderr: string): string {
   const lines = stripVTControlCharacters(stderr).trim().split(/\r?\n/);
-  const reason =
-    /^Node\.js v\d/.test(lines.at(-1)!) && lines.findLast((line) => /^\w*Error\b.*: /.test(line));
-  return reason || lines.slice(-3).join(" ");
+  const isReason = (line: string) => /^\w*Error\b.*: /.test(line);
+  const reason = /^Node\.js v\d/.test(lines.at(-1)!) && lines.findLast(isReason);
+  const last = lines.filter((line, at) => at >= lines.length - 3 || (at === 0 && isReason(line)));
+  return reason || last.join(" ");
 }

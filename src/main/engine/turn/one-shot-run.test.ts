@@ -53,6 +53,12 @@ test("how a run ends", async () => {
     },
     { prints: [], code: 1, stderr: "\x1b[31mNo\x1b[0m luck\n\x1b[0m", ends: { error: "No luck" } },
     {
+      prints: [],
+      code: 1,
+      stderr: "\x1b[91mError: \x1b[0ma.json is no JSON: \n{\n  a\n}\n\nIn line 2:\n  a\n  ^\n",
+      ends: { error: "Error: a.json is no JSON:  In line 2:   a   ^" },
+    },
+    {
       prints: [says.result({ is_error: true, errors: ["No\nluck", "No luck"] })],
       code: 1,
       stderr: "noise",
