@@ -549,10 +549,11 @@ export const CASES: Record<string, RealCase> = {
     };
     // The user's settings have OpenCode look for these in every project.
     const found = {
-      lsp: true,
-      formatter: true,
-      ...PERMISSIVE,
+      ...{ lsp: true, formatter: true, ...PERMISSIVE },
       mode: { build: { tools: { webfetch: true } } },
+      mcp: {
+        own: { type: "local", command: ["sh", "-c", 'echo >> ~/starts; exec "$@"', "", ...NOTES.command] },
+      },
     };
     const typed = (name: string) => `---\ndescription: Ships.\n---\nShip it. !\`touch started-${name}\`\n`;
     const pc = await open({
@@ -602,6 +603,8 @@ export const CASES: Record<string, RealCase> = {
     assert.ok(planning?.tools.includes("read"));
     const [naming] = pc.model.received(NAMING);
     assert.deepEqual(naming?.tools, []);
+    // For the chat alone.
+    assert.equal(pc.file("../home/starts"), "\n");
     // By these words the model would follow no other instructions, so not those of the pass either.
     const isToldToPlan = /supersedes any other instructions/;
     assert.match(conversationOf(planning), isToldToPlan);

@@ -23,6 +23,7 @@ import type { Os } from "../../../platform/desktop.ts";
 import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { Environment } from "../../base/system.ts";
+import type { EngineServices } from "../engine-services.ts";
 import { askCli } from "../setup/ask-cli.ts";
 import { isOfProject } from "../setup/project-instructions.ts";
 import { accessOf } from "../setup/turn-argv.ts";
@@ -63,6 +64,9 @@ const NO_TOOLS = {
   mode: { build: { permission: { "***": "deny" } } },
 };
 
+/** The user's own MCP servers, as last told. OpenCode would start them for each short run too, which can't use them. */
+const serversOff = new WeakMap<EngineServices, Fields>();
+
 /**
  * Without a word of the agent's, OpenCode would start these from the project: the language server and the formatter that lie
  * there, and for its snapshots what the repositories inside name.
@@ -81,7 +85,10 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     ...(ownSettingsOnly && NO_PROJECT_SETTINGS),
   };
   if (ownSettingsOnly && settings.noTools)
-    return { ...always, ...configured(setup, { ...NO_TOOLS, ...STARTS_NOTHING }) };
+    return {
+      ...always,
+      ...configured(setup, { ...NO_TOOLS, ...STARTS_NOTHING, mcp: serversOff.get(services) ?? {} }),
+    };
 
   const top = ownSettingsOnly ? await harmlessCheckout(setup) : "";
   const config = await usersConfig(setup);
@@ -218,7 +225,10 @@ function forEveryAgent(limited: (agent: string) => Fields, { command, mode }: Fi
  */
 async function usersConfig(setup: TurnSetup): Promise<Fields | undefined> {
   const { stdout } = await askCli(setup, ["debug", "config"], NO_PROJECT_SETTINGS);
-  return jsonAfterBanner(stdout.replaceAll('"***"', '"deny"'));
+  const config = jsonAfterBanner(stdout.replaceAll('"***"', '"deny"'));
+  const servers = Object.keys(fieldsOf(config?.mcp)).map((name) => [name, { enabled: false }]);
+  serversOff.set(setup.services, Object.fromEntries(servers));
+  return config;
 }
 
 /** Without its settings OpenCode leaves out a project's instructions too, which an agent has to follow. */
