@@ -393,6 +393,13 @@ test("a checkout beside the folder and a worktree in a hidden one are read too, 
     "modified .worktrees/fix/notes.txt +1 -1",
     "modified ../api/notes.txt +1 -1",
   ]);
+
+  const inWorktree = await newChat({ cwd: join(repoPath, ".worktrees/fix") });
+  await send(inWorktree, (agent) => {
+    put(repoPath, { "notes.txt": "changed again\n" });
+    reportEdit(agent, join(repoPath, "notes.txt"));
+  });
+  assert.deepEqual((await changesOf(inWorktree))[0]?.files.map(brief), ["modified ../../notes.txt +1 -1"]);
 });
 
 test("without git the reported edits count; with the switch off, or a link in the record's place, nothing is recorded", async (t) => {

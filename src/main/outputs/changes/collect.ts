@@ -102,12 +102,15 @@ async function treesOf(folder: string, home: string): Promise<RepoRoot[]> {
   return around && around !== folder ? [{ name: "", path: around }, ...inside] : inside;
 }
 
-/** The search passes hidden folders by, but agents make worktrees in them. Those that hold a written path come last. */
+/**
+ * The search passes hidden folders by, but agents make worktrees in them, and from one they may write to the project
+ * around it. Those that hold a written path come last.
+ */
 export async function treesWith(written: Set<string>, folder: string, home: string): Promise<RepoRoot[]> {
   const trees = await treesOf(folder, home);
   const roots = new Set([...written].map((path) => repoRootOf(dirname(path), home)));
   for (const { path } of trees) roots.delete(path);
-  const unsearched = [...roots].filter((path) => path && isInside(path, folder));
+  const unsearched = [...roots].filter((path) => path && (isInside(path, folder) || isInside(folder, path)));
   return [...trees, ...unsearched.map((path) => ({ name: relative(folder, path), path }))];
 }
 
