@@ -9,7 +9,8 @@ const LINUX_PROGRAMS = {
   spectacle: ["--region", "--background", "--nonotify", "--output"],
   maim: ["--select"],
   scrot: ["--select"],
-  import: ["-silent"],
+  // While a part is picked with it, the whole screen stands still, with the menu that was fading. So it takes all, later.
+  import: ["-silent", "-pause", "1", "-window", "root"],
 };
 
 /** `find` answers a program's path, or nothing when it is not installed. */
