@@ -292,7 +292,7 @@ test("a server that can't be connected says why, and opens no browser", async (t
     ["notes", "notes.test", /full address/],
     ["notes", "http://notes.test/mcp", /must begin with https/],
     ["notes", "https://ada:secret@notes.test/mcp", /no name or password/],
-    ["notes", "http://127.0.0.1:9/mcp", /did not work/],
+    ["notes", "http://127.0.0.1:9/mcp", /^Could not connect/],
     ["notes", (await openNotesServer(t, { takesNewApps: false })).address, /lets no new apps sign in/],
   ];
   for (const [name, address, error] of cases) {

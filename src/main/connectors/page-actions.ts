@@ -93,9 +93,7 @@ export function createPageActions(parts: PageActionsParts) {
       count("connector_connection_failed", counted);
       if (error instanceof PlainError) throw error;
       log(`[connectors] a sign-in failed: ${kindOf(error)}`);
-      throw new PlainError(
-        "The sign-in did not work. Check the address and your connection, then try again.",
-      );
+      throw new PlainError("Could not connect. Check the address and your connection, then try again.");
     }
   }
 
