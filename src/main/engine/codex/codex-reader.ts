@@ -10,6 +10,7 @@ import {
   recordsOf,
   textOf,
 } from "../../../common/rules/loose-json.ts";
+import { lineForShell } from "../../../common/rules/rights/shell-commands.ts";
 import { codexSessionsDir } from "../../base/cli-logs/session-logs.ts";
 import type { AgentEvent } from "../agent-events.ts";
 import type { MaskSecrets } from "../agent-options.ts";
@@ -133,8 +134,9 @@ function callIn(item: Fields, options: CodexOptions): { name: string; detail: st
   const detailOf = (input: unknown) => toolDetail(options.maskSecrets?.(input) ?? input, options);
   switch (typeOf(item)) {
     case "commandexecution": {
-      const inner = SHELL_CALL.exec(textOf(item.command))?.slice(1).find(Boolean);
-      return { name: "shell", detail: detailOf(item.command ? { command: inner ?? item.command } : item) };
+      const line = textOf(item.command);
+      const inner = SHELL_CALL.exec(line)?.slice(1).find(Boolean) ?? lineForShell(line);
+      return { name: "shell", detail: detailOf(item.command ? { command: inner || item.command } : item) };
     }
     case "filechange": {
       const paths = recordsOf(item.changes).map(({ path }) => shortenPath(path, options));

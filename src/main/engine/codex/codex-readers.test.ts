@@ -45,14 +45,16 @@ test("what each record says", () => {
 });
 
 test("a command's row loses the shell around it only where that can't change its meaning", () => {
-  const lines = ["/bin/zsh -lc 'npm test'", "bash -c ls", `sh -c 'a' && rm 'b'`, `bash -lc "echo \\"a\\""`];
+  const quoted = `/usr/bin/bash -c "sed -e '/"'^<<< /d'"' \\"my notes\\""`;
+  const left = [`sh -c 'a' && rm 'b'`, `bash -lc "echo \\"a\\""`];
+  const lines = ["/bin/zsh -lc 'npm test'", "bash -c ls", quoted, ...left];
   assert.deepEqual(
     lines.flatMap((command) =>
       read(completed({ type: "command_execution", command })).map(
         (event) => "detail" in event && event.detail,
       ),
     ),
-    ["npm test", "ls", ...lines.slice(2)],
+    ["npm test", "ls", `sed -e '/^<<< /d' "my notes"`, ...left],
   );
 });
 

@@ -370,6 +370,8 @@ test("the words of a report's note, and of what Codex does", () => {
     "A background command finished",
     "A background agent reported back",
   ]);
-  const command = `/bin/zsh -lc 'cd "my shop" && npm test'`;
-  assert.equal(codexActivity({ type: "commandExecution", command }), "Running npm test");
+  for (const shell of ["/bin/zsh -lc", "/usr/bin/bash -c"]) {
+    const command = `${shell} 'cd "my shop" && npm test'`;
+    assert.equal(codexActivity({ type: "commandExecution", command }), "Running npm test");
+  }
 });

@@ -6,11 +6,11 @@
  */
 import { shortName } from "../../../../common/rules/helpers/task-label.ts";
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from "../../../../common/rules/loose-json.ts";
+import { lineForShell } from "../../../../common/rules/rights/shell-commands.ts";
 import { type Follow, refused, STOP_TIMEOUT_MS } from "../follower.ts";
 import type { HelperEnding } from "../watched-helper.ts";
 
 const ASKED_TO_CHARS = 2000;
-const IN_SHELL = /^\/bin\/\w+ -l?c '(.*)'$/s;
 const CHANGE_OF_FOLDER = /^cd (?:"[^"]*"|'[^']*'|\S+) && /;
 
 export const followCodex: Follow = ({ table }) => {
@@ -125,10 +125,8 @@ export const followCodex: Follow = ({ table }) => {
 /** Empty for an item that is no step. The row says already where the helper works. */
 export function codexActivity({ type, command, server, tool }: Fields): string {
   switch (type) {
-    case "commandExecution": {
-      const line = textOf(command);
-      return `Running ${(IN_SHELL.exec(line)?.[1] ?? line).replace(CHANGE_OF_FOLDER, "")}`;
-    }
+    case "commandExecution":
+      return `Running ${lineForShell(textOf(command)).replace(CHANGE_OF_FOLDER, "")}`;
     case "fileChange":
       return "Editing files";
     case "mcpToolCall":
