@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { setImmediate } from "node:timers/promises";
 import { scratchFolder } from "../../../../test/folders.ts";
+import { until } from "../../../../test/until.ts";
 import type { Os } from "../../../platform/desktop.ts";
 import { ACP_CHOICES, acp, repliesTo, serveUntil } from "../acp/acp.fixture.ts";
 import type { AgentOptions } from "../agent-options.ts";
@@ -22,9 +22,10 @@ async function chatIn(cwd: string, os: Os = "linux", more: AgentOptions = {}) {
     cli,
     async asks(id: string, call: object) {
       const { command } = (call as { rawInput: { command?: string } }).rawInput;
+      const cards = turn.all("approval").length;
       if (command) cli.print(acp.runs(command));
       cli.print(acp.asks(id, { toolCallId: "c1", ...call }, ["always"]));
-      for (let round = 0; round < 5; round++) await setImmediate();
+      await until(() => repliesTo(cli, id).length > 0 || turn.all("approval").length > cards);
     },
     answer: (decision: string, at = -1) =>
       turn.agent.answerApproval(turn.all("approval").at(at)!.approval.requestId, decision),
