@@ -34,6 +34,7 @@ async function refusalIn(cwd: string, level: AgentOptions, home?: string): Promi
 
 interface Settings {
   permission?: Fields;
+  tools?: Fields;
   agent?: Record<string, Settings>;
 }
 
@@ -172,6 +173,8 @@ test("of the user's and a project's rules the stricter counts, at each level and
     [noPush, { permission: { bash: { "*": "deny", "git *": "allow" } } }, [no, yes, no], [no, yes, no]],
     [noPush, { permission: { "*": "deny", "b*h": "allow" } }, [no, yes, yes], [no, yes, yes]],
     [noPush, { agent: { build: { permission: { bash: "allow" } } } }, [no, yes, yes], [no, yes, yes]],
+    [noPush, { tools: { bash: false } }, [no, no, no], [no, no, no]],
+    [noPush, { agent: { build: { tools: { bash: false } } } }, [no, no, no], [no, no, no]],
     [
       { "*": "deny", "git *": "allow" },
       { permission: { bash: { ...noPush, "git log*": "ask" } } },

@@ -50,9 +50,18 @@ function mayMeet(one: string, other: string): boolean {
 /** An agent's own come after those for all. With an action that it doesn't know, OpenCode wouldn't start. */
 function rulesIn(all: readonly unknown[], agent: string): Rule[] {
   return [...all, ...all.map((settings) => fieldsOf(fieldsOf(settings).agent)[agent])]
-    .flatMap((settings) => Object.entries(tableOf(fieldsOf(settings).permission)))
+    .flatMap((settings) => Object.entries(permissionsIn(fieldsOf(settings))))
     .flatMap(([tool, actions]) => Object.entries(tableOf(actions)).map((rule) => [tool, ...rule]))
     .filter((rule): rule is [string, string, Action] => /^(allow|ask|deny)$/.test(`${rule[2]}`));
+}
+
+/** `tools` is OpenCode's older name for them, and agents' files often have it. */
+function permissionsIn({ tools, permission }: Fields): Fields {
+  const older = Object.entries(fieldsOf(tools)).map(([tool, isOn]) => [
+    /^(write|edit|patch)$/.test(tool) ? "edit" : tool,
+    `${isOn}` === "false" ? "deny" : "allow",
+  ]);
+  return { ...Object.fromEntries(older), ...tableOf(permission) };
 }
 
 /**

@@ -21,7 +21,7 @@ export function projectSettings(folders: readonly string[]): Fields[] {
   const inOrder = folders.toReversed();
   const files = inOrder.map((folder) => ({
     command: markdownIn(folder, "command", (text) => ({ template: text.replace(HEAD, "").trim() })),
-    agent: markdownIn(folder, "agent", (text) => ({ permission: headOf(text).permission })),
+    agent: markdownIn(folder, "agent", headOf),
   }));
   return [...settingsFiles(inOrder).map((file) => fieldsOf(settingsIn(file))), ...files];
 }
