@@ -303,16 +303,27 @@ test("at full access a subagent has nothing to ask, and what the user denies sta
     ]);
 });
 
-test("at full access no subagent that a project brings as a file has anything to ask", async (t) => {
+test("at full access no subagent that a project brings as a file has anything to ask, and what its file denies stays denied", async (t) => {
   const cwd = repository(scratchFolder(t));
-  const head = `mode: subagent # Looks\npermission:\n  edit: deny\n  bash:\n    "*": ask\n    'git diff': "allow"\n    git log*: ask\n    npm run test:unit: allow\n    ls: maybe\nmodel: a/m`;
-  writeWhole(join(cwd, ".opencode", "agents", "team", "reviewer.md"), `---\n${head}\n---\nbash: ask\n`);
-  writeWhole(join(cwd, ".opencode", "agent", "plain.md"), "Looks.");
-  const given = await envOf({ ...CHAT, cwd });
   const allowed = { "*": "allow", "git diff": "allow", "git log*": "allow", "npm run test:unit": "allow" };
-  assert.deepEqual(JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "").agent["team/reviewer"], {
-    permission: { "edit *": { "*": "deny" }, "bash *": allowed },
-  });
+  const cases: [head: string, permission: object][] = [
+    [
+      `mode: subagent # Looks\npermission:\n  edit: deny\n  bash:\n    "*": ask\n    'git diff': "allow"\n    git log*: ask\n    npm run test:unit: allow\n    ls: maybe\nmodel: a/m`,
+      { "edit *": { "*": "deny" }, "bash *": { ...allowed, "rm *": "deny" } },
+    ],
+    ["tools:\n  write: false\n  bash: false", { "edit *": { "*": "deny" }, "bash *": { "*": "deny" } }],
+    // Only OpenCode understands these, and the user's rules for all agents mustn't come after them.
+    ["permission: { edit: deny }", {}],
+  ];
+  for (const [at, [head]] of cases.entries())
+    writeWhole(join(cwd, ".opencode", "agents", "team", `a${at}.md`), `---\n${head}\n---\nbash: ask\n`);
+  writeWhole(join(cwd, ".opencode", "agent", "plain.md"), "Looks.");
+  const given = await envOf({ ...CHAT, cwd }, { permission: { edit: "ask", bash: { "rm *": "deny" } } });
+  const { agent } = JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "");
+  assert.deepEqual(
+    cases.map((_, at) => agent[`team/a${at}`].permission),
+    cases.map(([, permission]) => permission),
+  );
 });
 
 test("at full access the nearest of a project's own rules counts", async (t) => {

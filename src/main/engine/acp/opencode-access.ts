@@ -38,6 +38,7 @@ import {
   BY_ITSELF,
   type Rule,
   rulesFor,
+  rulesOnlyFor,
   tableOf,
 } from "./opencode-rules.ts";
 import { pluginIn, projectSettings } from "./opencode-settings.ts";
@@ -102,11 +103,15 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
       mayDelegate: full,
     }),
   };
-  const rulesOf = (agent: string) => rulesFor(agent, config, projects);
-  if (full)
-    return { ...always, ...configured(setup, { ...(config && askingNothing(used, rulesOf)), ...started }) };
+  if (full) {
+    const agents = Object.keys({ build: {}, ...fieldsOf(used.agent) });
+    return {
+      ...always,
+      ...configured(setup, { ...(config && askingNothing(agents, config, projects)), ...started }),
+    };
+  }
   const limited = (agent: string) => {
-    const theirs = rulesOf(agent);
+    const theirs = rulesFor(agent, config, projects);
     const rules =
       asking === "auto" ? asSettings(theirs) : rulesAt(planning ? "planner" : "ask", setup, theirs, top);
     return { permission: { ...rules, ...NO_SUBAGENTS } };
@@ -176,12 +181,11 @@ function rulesAt(
 }
 
 /** The app would say yes to each request. Said beforehand, that reaches the subagents too. */
-function askingNothing(config: Fields, rulesOf: (agent: string) => Rule[]): Fields {
+function askingNothing(agents: readonly string[], config: Fields, projects: readonly Fields[]): Fields {
   const unasked = (rules: readonly Rule[]) => ({ permission: asSettings(replaced(rules, "ask", "allow")) });
-  const agents = Object.keys({ build: {}, ...fieldsOf(config.agent) });
   return {
-    ...unasked([...ASKED_ABOUT, ...rulesOf("")]),
-    agent: Object.fromEntries(agents.map((agent) => [agent, unasked(rulesOf(agent))])),
+    ...unasked([...ASKED_ABOUT, ...rulesFor("", config, projects)]),
+    agent: Object.fromEntries(agents.map((agent) => [agent, unasked(rulesOnlyFor(agent, config, projects))])),
   };
 }
 

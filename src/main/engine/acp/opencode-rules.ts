@@ -28,6 +28,16 @@ export function rulesFor(agent: string, config: unknown, projects: readonly unkn
   return [...own, ...limits];
 }
 
+/**
+ * What has to be said under an agent's own name when the rest is said for all. Nothing of one that has no rules, as far as
+ * can be read here, so that OpenCode's own reading of them counts.
+ */
+export function rulesOnlyFor(agent: string, config: unknown, projects: readonly unknown[]): Rule[] {
+  const all = [config, ...projects];
+  if (rulesIn(all, agent).length === rulesIn(all, "").length) return [];
+  return rulesFor(agent, config, projects).slice(rulesIn([config], "").length);
+}
+
 /** What holds where both match: one of the user's rules, and one of the project's. */
 function both([tool, on, action]: Rule, [theirTool, theirOn, theirAction]: Rule): Rule[] {
   const [name, pattern] = [narrower(tool, theirTool), narrower(on, theirOn)];
