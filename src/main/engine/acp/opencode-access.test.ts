@@ -133,6 +133,30 @@ test("below full access only tools that are known to look run unasked, and what 
   ]);
 });
 
+test("who has OpenCode ask about everything needs no card for a look at Ask, and Planner can read", async (t) => {
+  const cases: [tool: string, on: string, ask: string, planner: string][] = [
+    ["read", "a.ts", "allow", "allow"],
+    ["read", ".env", "ask", "deny"],
+    ["read", "a.pem", "deny", "deny"],
+    ["glob", "*", "allow", "allow"],
+    ["external_directory", "/etc/a", "ask", "deny"],
+    ["webfetch", "http://a", "ask", "deny"],
+    ["edit", "a.ts", "ask", "deny"],
+  ];
+  const calls = cases.map(([tool, on]): [string, string] => [tool, on]);
+  const given = { ...CHAT, cwd: scratchFolder(t) };
+  // Here the last rule counts for OpenCode, which would ask about a key too.
+  const theirs = { permission: { read: { "*.pem": "deny" }, "*": "ask" } };
+  assert.deepEqual(
+    await verdictsOn(calls, { ...given, approval: "ask" }, theirs),
+    cases.map(([, , ask]) => ask),
+  );
+  assert.deepEqual(
+    await verdictsOn(calls, { ...given, mode: "planner" }, theirs),
+    cases.map(([, , , planner]) => planner),
+  );
+});
+
 test("below full access a project's own rules keep things from the agent, and allow nothing", async (t) => {
   const cwd = repository(scratchFolder(t));
   const theirs = { permission: { read: { "*.pem": "deny" }, bash: { "rm *": "deny" } } };

@@ -159,24 +159,26 @@ function rulesAt(
   const rules: Record<string, unknown> = asSettings([["*", "*", otherwise], ...limited]);
 
   /** What OpenCode says of a tool by itself, then the user, and then what holds in any case. In Planner nobody is asked. */
-  const look = (tool: string, more: readonly Rule[] = []) => {
-    rules[`${tool} *`] = actionsOn(tool, replaced([...BY_ITSELF, ...theirs, ...more], "ask", otherwise));
+  const look = (tool: string, own: readonly Rule[], more: readonly Rule[] = []) => {
+    rules[`${tool} *`] = actionsOn(tool, replaced([...BY_ITSELF, ...own, ...more], "ask", otherwise));
   };
-  const browses = verdictOn(limit, "browses") === "run";
-  for (const tool of [...lookingTools("opencode"), ...(browses ? browsingTools("opencode") : [])]) look(tool);
+  // To be asked about everything is what Ask is for, where a look needs no card. And Planner couldn't even read.
+  const onLooks = theirs.filter((rule) => rule.join(" ") !== "* * ask");
+  for (const tool of lookingTools("opencode")) look(tool, onLooks);
+  if (verdictOn(limit, "browses") === "run") for (const tool of browsingTools("opencode")) look(tool, theirs);
   const keys = keyPlaces(services.shell.home);
-  look("read", denied(keys.map((path) => relative(top, path))));
+  look("read", onLooks, denied(keys.map((path) => relative(top, path))));
   // OpenCode works where a link leads to, and takes the project by the link's name for a folder elsewhere.
   const linked = realPathIfMade(cwd) === cwd ? [] : cwd;
   const given = [linked, ...extraDirs, modePaths?.stateDir ?? []].flat();
-  look("external_directory", [
+  look("external_directory", theirs, [
     ["*", join(services.dataDir, "*"), "ask"],
     ...given.map((folder): Rule => ["*", join(folder, "*"), "allow"]),
     ...denied(keys),
   ]);
   // A search names no folder in its request, and finds what lies hidden too.
   if ([cwd, ...given].some((folder) => keys.some((path) => holdsPath(folder, path))))
-    look("grep", [["*", "*", "ask"]]);
+    look("grep", onLooks, [["*", "*", "ask"]]);
   return rules;
 }
 
