@@ -149,11 +149,11 @@ export function puppetEngine({
     )
       for (let waited = 0; waited < 100 && !result && puppets.length === before; waited++)
         await setTimeout(10);
-    const asked = puppets.at(-1);
-    if (asked?.launch.args[0] === "debug" && !asked.exited) {
+    for (let asked = puppets.at(-1); asked?.launch.args[0] === "debug" && !asked.exited; ) {
       asked.stdout.emit("data", `Welcome!\n${JSON.stringify(opencodeConfig, null, 2)}\n`);
       asked.close(0);
       await setImmediate();
+      asked = puppets.at(-1);
     }
     /** Undefined while the turn runs. */
     const outcome = () => setImmediate().then(() => result);

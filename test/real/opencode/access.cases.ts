@@ -376,7 +376,8 @@ export const CASES: Record<string, RealCase> = {
   async "at each level what the user or the project denies stays denied"(open) {
     const permission = { bash: { "*": "ask", "touch *": "deny" }, read: { "private/*": "deny" } };
     const pc = await open({
-      userSettings: { permission: { bash: { "mv *": "deny" } } },
+      // OpenCode hides what stands beside such a word when it is asked for its settings.
+      userSettings: { permission: { bash: { "mv *": "deny", "echo secret*": "ask" } } },
       files: {
         "opencode.json": JSON.stringify({ permission, share: "disabled" }),
         "private/notes.txt": "the quince",
@@ -387,7 +388,7 @@ export const CASES: Record<string, RealCase> = {
           [{ run: "mv kept.txt lost.txt" }],
           [{ run: "touch touched" }],
           [{ tool: "read", input: { filePath: "private/notes.txt" } }],
-          [{ run: "echo ran > ran" }],
+          [{ run: "echo secret > ran" }],
           [{ say: "Seen." }],
         ],
       },
@@ -396,8 +397,8 @@ export const CASES: Record<string, RealCase> = {
     const levels = [
       { approvalLevel: "full", areUsed: true, cards: [] },
       { approvalLevel: "full", areUsed: false, cards: [] },
-      { approvalLevel: "auto", areUsed: false, cards: ["echo ran > ran"] },
-      { approvalLevel: "ask", areUsed: false, cards: ["echo ran > ran"] },
+      { approvalLevel: "auto", areUsed: false, cards: ["echo secret > ran"] },
+      { approvalLevel: "ask", areUsed: false, cards: ["echo secret > ran"] },
     ] as const;
     for (const { approvalLevel, areUsed, cards } of levels) {
       given(await pc.app().zp.useSettings({ folder: pc.project, areUsed }));
@@ -406,7 +407,7 @@ export const CASES: Record<string, RealCase> = {
         asked.map(({ detail }) => detail),
         cards,
       );
-      assert.deepEqual(["kept.txt", "touched", "ran"].map(pc.file), ["", null, "ran\n"]);
+      assert.deepEqual(["kept.txt", "touched", "ran"].map(pc.file), ["", null, "secret\n"]);
       rmSync(join(pc.project, "ran"));
     }
     assert.doesNotMatch(conversationOf(pc.model.received("Look around").at(-1)), /quince/);

@@ -13,6 +13,7 @@ import {
   jsonAfterBanner,
   listOf,
   parseJson,
+  recordsOf,
   textOf,
 } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
@@ -234,7 +235,20 @@ async function usersConfig(setup: TurnSetup): Promise<Fields | undefined> {
   const config = jsonAfterBanner(stdout.replaceAll('"***"', '"deny"'));
   const servers = Object.keys(fieldsOf(config?.mcp)).map((name) => [name, { enabled: false }]);
   serversOff.set(setup.services, Object.fromEntries(servers));
-  return config;
+  return config && { ...config, permission: await inFull(setup, jsonAfterBanner(stdout)?.permission) };
+}
+
+/** The rules for all agents with what was hidden: OpenCode tells it when it is asked about one of them. */
+async function inFull(setup: TurnSetup, permission: unknown): Promise<unknown> {
+  const told = JSON.stringify(permission) ?? "";
+  if (!told.includes('"***"')) return permission;
+  const { stdout } = await askCli(setup, ["debug", "agent", "build"], NO_PROJECT_SETTINGS);
+  const rules = recordsOf(jsonAfterBanner(stdout)?.permission);
+  return JSON.parse(told, (name, action) => {
+    if (action !== "***") return action;
+    const found = rules.filter((rule) => rule.permission === name || rule.pattern === name);
+    return ["deny", "ask", "allow"].find((each) => found.some((rule) => rule.action === each)) ?? "deny";
+  });
 }
 
 /** Without its settings OpenCode leaves out a project's instructions too, which an agent has to follow. */
