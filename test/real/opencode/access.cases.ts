@@ -537,6 +537,26 @@ export const CASES: Record<string, RealCase> = {
   "planner changes nothing, right after a turn at full access": (open) => planAfterFullAccess(open, {}),
   "planner changes nothing in a one-shot run either": (open) => planAfterFullAccess(open, ONE_SHOT),
 
+  async "after a plan the user's own agent builds again, where it stands in for OpenCode's"(open) {
+    const pc = await open({
+      userSettings: {
+        ...OWN_AGENT,
+        agent: {
+          ...OWN_AGENT.agent,
+          another: { mode: "primary", permission: { edit: "deny" } },
+          build: { disable: true },
+        },
+      },
+      script: {
+        "Plan it": [[{ say: "The plan." }]],
+        "Build it": [[{ write: "built", content: "x" }], [{ say: "Built." }]],
+      },
+    });
+    given(await pc.send("Plan it", { mode: "planner" }));
+    given(await pc.send("Build it", { mode: "build" }));
+    assert.equal(pc.file("built"), "x");
+  },
+
   async "without a project's settings it is told the instructions, and starts nothing that the project brings; a pass has no tools"(
     open,
   ) {

@@ -55,9 +55,13 @@ export async function configureOpencode(
   if (effort !== efforts?.currentValue && valuesOf(efforts).includes(effort))
     await server.setOption(efforts?.id, effort);
   const modes = server.picker("mode");
-  if (modeId === server.mode || !valuesOf(modes).includes(modeId)) return;
-  await server.setOption(modes?.id, modeId);
-  server.mode = modeId;
+  const offered = valuesOf(modes);
+  // At full access an agent of the user's may stand in for "build". It is the first, and the session's own but after a plan.
+  const standIn = server.mode === "plan" ? offered.find((mode) => mode !== "plan") : server.mode;
+  const wanted = offered.includes(modeId) ? modeId : standIn;
+  if (!wanted || wanted === server.mode) return;
+  await server.setOption(modes?.id, wanted);
+  server.mode = wanted;
 }
 
 export async function configureCursor(server: AcpServer, { model, modeId }: SessionSettings): Promise<void> {

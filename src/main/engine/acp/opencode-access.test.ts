@@ -33,6 +33,7 @@ async function refusalIn(cwd: string, level: AgentOptions, home?: string): Promi
 }
 
 interface Settings {
+  disable?: boolean;
   permission?: Fields;
   tools?: Fields;
   agent?: Record<string, Settings>;
@@ -155,6 +156,15 @@ test("who has OpenCode ask about everything needs no card for a look at Ask, and
     await verdictsOn(calls, { ...given, mode: "planner" }, theirs),
     cases.map(([, , , planner]) => planner),
   );
+});
+
+test("what an agent of the user's that stands in for OpenCode's own is denied stays denied below full access", async () => {
+  const theirs = {
+    default_agent: "own",
+    agent: { build: { disable: true }, own: { permission: { bash: { "rm *": "deny" } } } },
+  };
+  for (const approval of ["ask", "auto"] as const)
+    assert.deepEqual(await verdictsOn([["bash", "rm a"]], { ...CHAT, approval }, theirs), ["deny"]);
 });
 
 test("below full access a project's own rules keep things from the agent, and allow nothing", async (t) => {

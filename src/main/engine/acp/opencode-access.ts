@@ -111,8 +111,11 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
       ...configured(setup, { ...(config && askingNothing(agents, config, projects)), ...started }),
     };
   }
+  // Who has switched "build" off has another agent in its place, whose rules count.
+  const isOff = fieldsOf(fieldsOf(used.agent).build).disable === true;
+  const build = (isOff && textOf(used.default_agent)) || "build";
   const limited = (agent: string) => {
-    const theirs = rulesFor(agent, config, projects);
+    const theirs = rulesFor(agent === "build" ? build : agent, config, projects);
     const rules =
       asking === "auto" ? asSettings(theirs) : rulesAt(planning ? "planner" : "ask", setup, theirs, top);
     return { permission: { ...rules, ...NO_SUBAGENTS } };
