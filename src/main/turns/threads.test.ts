@@ -57,6 +57,30 @@ test("a message that is sent again after a mere failure goes on in the thread, w
   }
 });
 
+test("a message that fails again in its thread gets a new one, unless a limit, the login or an outage is why", async (t) => {
+  const { engine, zp, newChat } = agentsFor(t);
+  for (const [error, goesOn] of [
+    ["Nobody has seen these words yet.", false],
+    ["529 overloaded_error", true],
+    ["Please run /login", true],
+    ["API Error: Connection refused (ECONNREFUSED)", true],
+    ["We're currently experiencing high demand, which may cause temporary errors.", true],
+  ] as const) {
+    const chat = await newChat();
+    given(await zp.chatSend({ ...chat, text: "Read the cart" }));
+    const { sessionId, messages } = onDisk(chat);
+    const tries: boolean[] = [];
+    for (let press = 0; press < 3; press++) {
+      engine.next.push(() => ({ ok: false, error }));
+      await zp.chatSend({ ...chat, text: "Add the tax" });
+      tries.push(engine.last.options.sessionId === sessionId);
+      const messageId = onDisk(chat).messages[messages.length]!.id;
+      given(await zp.chatRewind({ ...chat, messageId, isSentAgain: true }));
+    }
+    assert.deepEqual(tries, [true, true, goesOn], error);
+  }
+});
+
 test("a message that another agent answers after a failure costs the first one nothing that it has read", async (t) => {
   const { engine, zp, newChat } = agentsFor(t);
   const chat = await newChat();

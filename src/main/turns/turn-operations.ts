@@ -160,7 +160,7 @@ function afterCut(
   if (!cut) return { ok: false, error: "That message is gone." };
 
   const { chats, participants } = services;
-  const known = isSentAgain && isOnlyFailure(cut) ? chats.knowledgeWithout(cut.chat, cut.dropped) : null;
+  const known = isSentAgain && mayPass(cut) ? chats.knowledgeWithout(cut.chat, cut.dropped) : null;
   const note = cut.chat.contextNoteThrough > cut.from ? NO_NOTE : {};
   if (!known) endChatProcesses(services, address);
   participants.call("chatCut", address, cut);
@@ -180,8 +180,20 @@ function afterCut(
   };
 }
 
-function isOnlyFailure({ dropped }: Cut): boolean {
-  return dropped.filter(({ role }) => role === "user").length === 1 && !isWorkBegun(dropped);
+/** What the CLIs call it when they don't reach their service, or when it has a fault of its own. */
+const OUTAGE = /connect|network|server error|temporar/i;
+
+/**
+ * Whether nothing but a failure goes, which may be over. One that stays when the message is sent again may come from what
+ * the thread holds: a service objects to that in words that nobody knows yet, and would do so for ever.
+ */
+function mayPass({ chat, dropped }: Cut): boolean {
+  const isOnlyFailure = dropped.filter(({ role }) => role === "user").length === 1 && !isWorkBegun(dropped);
+  const isHeldUp = dropped.some(
+    (row) => row.kind === "error" && (row.limit || row.signedOut || OUTAGE.test(row.text)),
+  );
+  const wasSentAgain = (chat.rewound?.at(-2)?.at ?? 0) > (chat.messages.at(-1)?.at ?? 0);
+  return isOnlyFailure && (isHeldUp || !wasSentAgain);
 }
 
 const NO_NOTE: Partial<ChatRecord> = {
