@@ -267,6 +267,41 @@ test("a port that is only named doesn't win over an address that soon follows", 
   assert.match((await reaches("running", 400)).url, /\/page$/);
 });
 
+test("a port that is only named opens when it has a page, and an API's gives way to the page's address", async (t) => {
+  for (const [answer, path] of [
+    ["<h1>Shop</h1>", "/"],
+    ["API is running", "/page"],
+  ]) {
+    const { servers, project, clock, reaches } = setUp(t);
+    const script = `${speaks("Server running on port PORT", "Local: http://localhost:PORT/page")}
+      .on("request", (_, reply) => console.log("asked") ?? reply.end("${answer}"))`;
+    await servers.start(project("app", script), "launch:web");
+    const child = await childIn(servers.running()[0]!.cwd);
+    const hasSaid = (words: string) => servers.running()[0]!.log().includes(words);
+    await until(async () => {
+      await clock.turn(400);
+      return hasSaid("asked");
+    });
+    if (path === "/page") {
+      process.kill(child, "SIGUSR2");
+      await until(() => hasSaid(path));
+    }
+    assert.equal(new URL((await reaches("running", 400)).url).pathname, path);
+  }
+});
+
+test("a port that is named before the server listens there isn't taken for an API's", async (t) => {
+  const { servers, project, clock } = setUp(t);
+  const port = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);
+  const script = `console.log("Server running on port ${port}"); ${IDLES}`;
+  await servers.start(project("app", script), "launch:web");
+  const end = clock.now() + 20_000;
+  await until(async () => {
+    if (clock.now() < end) await clock.turn(400);
+    return servers.running()[0]!.url;
+  });
+});
+
 test("a stop ends the whole group, by force after three seconds, and is no error", async (t) => {
   const { servers, project, changes, clock, stateFile } = setUp(t);
   const folder = project("app", STUBBORN);

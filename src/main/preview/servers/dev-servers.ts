@@ -18,7 +18,7 @@ import type { AgentShell } from "../../clis/index.ts";
 import { isInside } from "../../projects/index.ts";
 import { createGroups } from "./groups.ts";
 import { readOutput, type ServerOutput } from "./output.ts";
-import { freePortNear, isOwnPort, isPortFree, portAnswers } from "./ports.ts";
+import { freePortNear, isOwnPort, isPortFree, mayHavePage, portAnswers } from "./ports.ts";
 import { type DevServerEntry, listServers } from "./server-list.ts";
 
 export interface DevServerParts {
@@ -50,6 +50,8 @@ interface Server {
   takenPort?: number;
   child?: ChildProcess;
   output?: ServerOutput;
+  /** Of a port that is only named. It is asked once, since many servers log what they are asked. */
+  mayHavePage?: Promise<boolean>;
   cancelPoll?: CancelTimer;
 }
 
@@ -57,6 +59,8 @@ const READY_TIMEOUT_MS = 90_000;
 const READY_POLL_MS = 400;
 /** A port that is only named waits that long: it may be an API's, and the address of the page that uses it may follow. */
 const WHOLE_ADDRESS_MS = 10_000;
+/** So does one without a page: a bundler takes that long on a slow computer. Many an API has no page beside it. */
+const NO_PAGE_MS = 30_000;
 const FOLDER_CHECK_MS = 5000;
 /** Nobody asks a second time. A free port refuses at once, so only a busy computer needs as long. */
 const LIST_PROBE_MS = 3000;
@@ -205,7 +209,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
   async function startElsewhere(server: Server, takenPort: number): Promise<void> {
     if (isOver(server)) return;
     // It may have named the address that it didn't get.
-    Object.assign(server, { takenPort, output: undefined });
+    Object.assign(server, { takenPort, output: undefined, mayHavePage: undefined });
     server.state.url = "";
     groups.stop(server.child!);
     try {
@@ -229,7 +233,10 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     const waited = clock.now() - since;
     // One that finds its port taken by another user's server may go on with another, and say so.
     if (entry.port === null || !(await isOwnPort(state.port!))) {
-      const said = server.output?.address(waited > WHOLE_ADDRESS_MS);
+      const named = waited > WHOLE_ADDRESS_MS && server.output?.port();
+      if (named) server.mayHavePage ??= mayHavePage(named);
+      const willDo = waited > NO_PAGE_MS || (await server.mayHavePage);
+      const said = server.output?.address() ?? (named && willDo ? { port: named, url: urlAt(named) } : null);
       // Some print a fixed line, whichever port they were given.
       if (said?.port !== server.takenPort) Object.assign(state, said);
     }

@@ -18,11 +18,10 @@ const IS_TAKEN = /\baddress already in use|\bport is already in use|\bonly one u
 const PORT_IN_COMMAND = /(?:port|\s-p|\bhttp\.server|\brunserver)[ =]?(\d{2,5})\b|:(\d{2,5})\b/i;
 
 export interface ServerOutput {
-  /**
-   * The first local address so far, or one from a port that is only named, if that will do. It is meant to be asked
-   * again and again, with pauses.
-   */
-  address(portWillDo?: boolean): { url: string; port: number } | null;
+  /** The first local address so far. It is meant to be asked again and again, with pauses. */
+  address(): { url: string; port: number } | null;
+  /** One that is named without an address. */
+  port(): number | undefined;
   /** The last lines, the unfinished ones too. */
   tail(): string;
   /** The one that they say another program has. Where they don't name it, the command that was run may. */
@@ -49,14 +48,15 @@ export function readOutput(streams: Readable[]): ServerOutput {
   const tail = () => [...lines, ...readable(unfinished)].slice(-KEPT_LINES).join("\n");
 
   return {
-    address(portWillDo) {
+    address() {
       // An unfinished line may end in half a port. It counts once nothing has followed it since the last look.
       if (isQuiet) found ??= addressIn(readable(unfinished));
       isQuiet = true;
-      const named = portWillDo && PORT_IN_WORDS.exec(tail())?.[1];
-      const url = found ?? (named ? URL.parse(`http://localhost:${named}`) : null);
-      return url && { url: url.href, port: Number(url.port) || (url.protocol === "https:" ? 443 : 80) };
+      return (
+        found && { url: found.href, port: Number(found.port) || (found.protocol === "https:" ? 443 : 80) }
+      );
     },
+    port: () => Number(PORT_IN_WORDS.exec(tail())?.[1]) || undefined,
     tail,
     takenPort(command) {
       const said = tail();

@@ -5,6 +5,7 @@ import { listenOnce } from "../../base/sockets/listen-once.ts";
 
 const PROBE_MS = 600;
 const AUTO_PORT_SPAN = 50;
+const PAGE_MS = 5000;
 
 /** A server that listens on "localhost" may have taken either address. */
 export async function portAnswers(port: number, timeoutMs = PROBE_MS): Promise<boolean> {
@@ -16,6 +17,12 @@ export async function portAnswers(port: number, timeoutMs = PROBE_MS): Promise<b
     () => true,
     () => false,
   );
+}
+
+/** An API answers at once, and without a page. Who takes long may build one, and who isn't up yet may have one. */
+export async function mayHavePage(port: number): Promise<boolean> {
+  const page = fetch(`http://localhost:${port}/`, { signal: AbortSignal.timeout(PAGE_MS) });
+  return page.then(async (answer) => answer.ok && /^\s*</.test(await answer.text())).catch(() => true);
 }
 
 /** Whether nobody but this user answers at "localhost". */
