@@ -39,16 +39,23 @@ export const sendButton: PanePart = {
     ),
   ],
   bind(pane) {
-    messageBox(pane).addEventListener("input", () => syncSendButton(pane));
+    /** Since then, the user has not written. */
+    let hasPressedStop = false;
+    messageBox(pane).addEventListener("input", () => {
+      hasPressedStop = false;
+      syncSendButton(pane);
+    });
     const square = pane.part("agentStopBtn");
     square.addEventListener("click", (event) => {
       // The first has sent the message, and put the square where the arrow was.
-      if (!isSecondClick(event)) void stopAnswering(pane.chatId ?? "", square.dataset.ends as StopScope);
+      if (isSecondClick(event)) return;
+      hasPressedStop = true;
+      void stopAnswering(pane.chatId ?? "", square.dataset.ends as StopScope);
     });
     // Whoever presses on and on still means the Stop that they began with.
     for (const button of [pane.part("agentSendBtn"), square])
       button.addEventListener("pointerdown", ({ timeStamp }) => {
-        if (changedJustBefore(timeStamp, button)) changedLate(button, STOP_AGAIN_MS);
+        if (hasPressedStop && changedJustBefore(timeStamp, button)) changedLate(button, STOP_AGAIN_MS);
       });
   },
   follows: ["composer", "whole", "changed"],

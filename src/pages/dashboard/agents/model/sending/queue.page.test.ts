@@ -545,6 +545,19 @@ test("the square ends the answer that is being written, and only then the job th
   );
 });
 
+test("once an answer has ended by itself, pressing Send again and again doesn't hold it up", async () => {
+  const turn = await turnWith();
+  await person.type("Next");
+  await justBeforePress(() => {
+    turn.end("Done.");
+    return until(() => drawn("#agentStopBtn").hidden);
+  });
+  const isDroppedUntil = performance.now() + 3000;
+  await justBeforePress(() => person.click(drawn("#agentSendBtn")));
+  assert.deepEqual(sent(), ["go"]);
+  assert.ok(!changedJustBefore(isDroppedUntil, drawn("#agentSendBtn")));
+});
+
 test("a press on the square that the end of the answer overtakes leaves the job beside it alone", async () => {
   const turn = await turnWith();
   const job = { key: "build", status: "running", startedAt: 1, lastOutputAt: 1, deadlineAt: 0 } as const;
