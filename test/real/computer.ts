@@ -82,8 +82,9 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
     chat,
     app: () => app,
     helpers: () => helpers,
-    /** Resolves when the turn is over. The user says yes to settings that the project brings. */
+    /** Resolves when the turn is over. The user says yes to settings that the project brings, and has chosen the mode. */
     async send(text: string, settings?: Partial<ComposerSettings>) {
+      if (settings?.mode) given(await app.zp.chatSetModels({ ...chat, mode: settings.mode }));
       const message = { ...chat, text, settings };
       const outcome = await app.zp.chatSend(message);
       if (!outcome.brings) return outcome;

@@ -68,6 +68,11 @@ test("a message runs at the level it was written under, unless the chat's is str
     "full",
     "full",
   ]);
+  const modeOf = async (mode: string) => (await nextTurn(app, chat, { mode }))[2];
+  assert.deepEqual([await modeOf("planner"), await modeOf("build")], ["planner", "build"]);
+  await app.zp.chatSetModels({ ...chat, mode: "planner" });
+  assert.equal(await modeOf("build"), "planner", "Planner was chosen while the message waited");
+  await app.zp.chatSetModels({ ...chat, mode: "build" });
   rewrite(chat, { approvalLevel: "ask" });
   assert.deepEqual(await nextTurn(app, chat, { approvalLevel: "full" }), ASKS, "the file may be stricter");
 });

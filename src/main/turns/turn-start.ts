@@ -29,7 +29,7 @@ import {
   switchThread,
   threadAsideFor,
   turnModel,
-  withMessageLevel,
+  withinAccess,
   withMessageSettings,
 } from "./launch/turn-settings.ts";
 import type { TurnEnd } from "./participant.ts";
@@ -172,9 +172,9 @@ function beginTurn(
   const { chats, profiles, clock } = services;
   const { request, trigger } = sent;
   const address = addressOf(request);
-  const saved = switchModels(services, address, chosenIn(services, request.settings), trigger);
+  const saved = switchModels(services, address, chosenIn(request.settings), trigger);
   if (!saved) throw new Error(CHAT_GONE.error);
-  const asked = withMessageLevel(saved, request.settings);
+  const asked = withinAccess(saved, request.settings);
   const settings = chatTurnSettings(services, address.repoPath, asked);
   // A turn that the CLI began by itself is that of the work.
   const aside = request.adopt

@@ -530,7 +530,8 @@ export const CASES: Record<string, RealCase> = {
 
     // At Ask there is no card for what was attached.
     const again = { ...pc.chat, text: `Again the ${report} ${paste}`, attachments: attached };
-    given(await zp.chatSend({ ...again, settings: { mode: "build", ...ASK } }));
+    given(await zp.chatSetModels({ ...pc.chat, mode: "build", ...ASK }));
+    given(await zp.chatSend(again));
     assert.match(conversationOf(pc.model.received("Again the").at(-1)), /quince report.*quince log/s);
   },
 

@@ -107,24 +107,30 @@ export function withMessageSettings(
   chat: ChatRecord,
   sent: SentSettings,
 ): ChatRecord {
-  const chosen = services.models.autoSettings(chat, chosenIn(services, sent));
-  return withMessageLevel({ ...chat, ...services.chats.modelUpdates(chat, chosen) }, sent);
-}
-
-/** A message runs at the level that the window showed as it was written, or at the chat's own if that is stricter. */
-export function withMessageLevel(chat: ChatRecord, sent: SentSettings): ChatRecord {
-  return { ...chat, approvalLevel: stricterLevel(chat.approvalLevel, sent?.approvalLevel) };
+  const chosen = services.models.autoSettings(chat, chosenIn(sent));
+  return withinAccess({ ...chat, ...services.chats.modelUpdates(chat, chosen) }, sent);
 }
 
 /**
- * A message carries every setting, also those whose control is not shown. Those are no choice of the user's, and
- * must not erase what the chat keeps for when the control is back.
+ * The chat with the stricter of both levels, and in Planner if either is. A message may do what the window showed as it was
+ * written, and never more than its chat may by now.
  */
-export function chosenIn({ isOn }: TurnServices, sent: SentSettings): Partial<ComposerSettings> {
-  const { mode, approvalLevel: _, reviewerEffort, reviewerFast, reviewerUltrafast, ...always } = sent ?? {};
+export function withinAccess(chat: ChatRecord, other: SentSettings): ChatRecord {
+  return {
+    ...chat,
+    approvalLevel: stricterLevel(chat.approvalLevel, other?.approvalLevel),
+    mode: isReadOnly(chat.mode) ? chat.mode : resolveModeId(other?.mode) || chat.mode,
+  };
+}
+
+/**
+ * What of a message's settings its chat keeps. What the chat may do is chosen there alone. A message also carries settings whose
+ * control is not shown. Those are no choice of the user's, and must not erase what the chat keeps for when the control is back.
+ */
+export function chosenIn(sent: SentSettings): Partial<ComposerSettings> {
+  const { mode, approvalLevel, reviewerEffort, reviewerFast, reviewerUltrafast, ...always } = sent ?? {};
   return {
     ...always,
-    ...(isOn("agentModePicker") && { mode }),
     ...(always.reviewerChoiceId !== "" && { reviewerEffort, reviewerFast, reviewerUltrafast }),
   };
 }
@@ -182,7 +188,7 @@ export function switchThread(
   const moved = chats.setAside(address, aside);
   if (!moved || !cli || chats.currentKey(moved) === chats.currentKey(chat)) return chat;
   engine.stopSessions([chat.sessionId, address.chatId], { cli, keepHeld: true });
-  return { ...moved, approvalLevel: chat.approvalLevel };
+  return withinAccess(moved, chat);
 }
 
 function countChanges(

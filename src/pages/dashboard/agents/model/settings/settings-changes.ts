@@ -108,15 +108,13 @@ export function saveComposerSettings(values: Partial<ComposerSettings>): void {
 }
 
 /**
- * A message that has waited runs with its own settings, and the main process has just saved them as the chat's. What
- * was chosen since is for the next message, and is saved once more.
+ * A message that has waited runs with its own settings, and the main process has just saved them as the chat's, but for what
+ * the chat may do. What was chosen since is for the next message, and is saved once more.
  */
 export function keepChosenSettings(chatId: string, sent: Partial<ComposerSettings>): void {
   const chat = chatRecordOf(chatId);
   const address = addressOf(chatId);
-  // No message changes its chat's approval level.
-  const { approvalLevel: _, ...chosen } = composerSettings(chat);
-  const { approvalLevel: __, ...used } = sent;
+  const [chosen, used] = [composerSettings(chat), sent].map(({ mode, approvalLevel, ...others }) => others);
   if (!chat || !address || JSON.stringify(chosen) === JSON.stringify(used)) return;
   const { accountId } = chat;
   writeChatSettings(chatId, { ...chosen, accountId });
