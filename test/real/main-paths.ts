@@ -138,6 +138,32 @@ export const MAIN_PATHS: Record<string, RealCase> = {
       "the summary process": "The quince summary.",
     }),
 
+  async "after a job the agent goes on in its turn, and no further than the user has chosen meanwhile"(open) {
+    for (const chosen of [ASK, { mode: "planner" }]) {
+      const pc = await open({
+        isApart: true,
+        script: {
+          "Build it, then install it": [
+            [{ run: `tamsel-job start --key build --command '${untilFile("go")}' --verify true` }],
+            [{ say: "Started." }],
+          ],
+          "jobs have settled": [[{ run: "touch $HOME/installed" }], [{ say: "It is not installed." }]],
+        },
+      });
+      jobsBeside(pc.app());
+      const turn = pc.send("Build it, then install it");
+      await until(() => pc.app().events.findLast((event) => event.kind === "job-wait")?.waiting);
+      given(await pc.app().zp.chatSetModels({ ...pc.chat, ...chosen }));
+      pc.write("go", "");
+      await pc.denyAll(turn);
+      assert.equal(pc.file("../home/installed"), null);
+      assert.equal(pc.rows().filter((row) => row.startsWith("user")).length, 1);
+      const { system, messages } = pc.model.received("jobs have settled")[0]!;
+      const modes = [system, ...messages.map(({ text }) => text)].join("\n").match(/(?<=# Mode: )\w+/g);
+      assert.equal(modes?.at(-1), "mode" in chosen ? "Planner" : "Build");
+    }
+  },
+
   async "every word at the end is the answer, whatever it sounds like"(open) {
     const ends = "Running `npm start` serves the shop.\n\nIf you like, I'll add a test next.";
     const pc = await open({

@@ -102,11 +102,11 @@ export function createConnectorRuntime(
       accounts.select(repoPath, chatId, connectionIds),
 
     /** From here to the end of the turn, its agent's calls can reach accounts. */
-    beginTurn(address: ChatAddress, turn: { connectionIds: unknown; readOnly: boolean }): () => void {
-      const { connectionIds, readOnly } = turn;
+    beginTurn(address: ChatAddress, turn: { connectionIds: unknown; readsOnly(): boolean }): () => void {
+      const { connectionIds, readsOnly } = turn;
       // A list that can't be read names nothing.
       const named = connectionIds === undefined ? null : listOf(connectionIds);
-      const end = access.begin(address, { ownerId: accounts.ownerId(), named, readOnly });
+      const end = access.begin(address, { ownerId: accounts.ownerId(), named, readsOnly });
       return () => {
         end();
         servers.chatIsIdle(address.chatId);

@@ -21,6 +21,9 @@ export interface ShellLooks {
   lineFor(line: string, folder: string): Promise<string | undefined>;
 }
 
+/** What an agent may do. */
+export type Access = Pick<AgentOptions, "mode" | "fullPermissions" | "approval" | "withoutProject">;
+
 export interface AgentOptions {
   /** "cli:model". */
   choiceId?: string;

@@ -9,7 +9,9 @@ import { until } from "../../../test/until.ts";
 import { answerTextOf, isAgentText } from "../../common/rules/chats/turn-answer.ts";
 import { writeWhole } from "../base/files/whole-file.ts";
 import {
+  CODEX,
   given,
+  OPUS,
   onDisk,
   openAgents,
   rowsOf,
@@ -274,25 +276,27 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.deepEqual(await pc.app().zp.chatRelease(pc.chat), { ok: false, released: false });
   });
 
-  test("after a job, the agent may do no more than the user has chosen meanwhile", async (t) => {
-    for (const [chosen, expected] of [
-      [{ approvalLevel: "ask" }, ["full build", "ask build"]],
-      [{ mode: "planner" }, ["full build", "full planner"]],
+  test("after a job, the agent goes on in its turn, and may do no more than the user has chosen meanwhile", async (t) => {
+    for (const [chosen, expected, isHeld] of [
+      [{ approvalLevel: "ask" }, ["ask", "build"], false],
+      [{ mode: "planner", coderChoiceId: CODEX }, ["", "planner"], false],
+      // Only a turn of its own can leave a process in which a server works on.
+      [{ approvalLevel: "ask" }, ["ask", "build"], true],
     ] as const) {
       const pc = await openChat(t);
       pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]), pc.says("Built."));
       const turn = pc.send();
       await pc.waits();
       given(await pc.app().zp.chatSetModels({ ...pc.chat, ...chosen }));
+      const { engine } = pc.app();
+      if (isHeld) engine.heldOtherwise.add(pc.chat.chatId);
       pc.letJobEnd();
       given(await turn);
-      await until(() => pc.prompts.length === 2);
       await pc.atRest();
-      assert.deepEqual(
-        pc.app().engine.agents.map(({ options: { approval, mode } }) => `${approval || "full"} ${mode}`),
-        expected,
-      );
-      assert.match(pc.prompts[1]!, /these jobs in this chat ended.*"succeeded"/s);
+      const { approval, mode, choiceId } = engine.last.options;
+      assert.deepEqual([approval, mode, choiceId], [...expected, OPUS]);
+      assert.deepEqual([engine.agents.length, pc.prompts.length], [isHeld ? 2 : 1, 2]);
+      assert.match(pc.prompts[1]!, /jobs .*"succeeded".*continue the user's request/s);
     }
   });
 

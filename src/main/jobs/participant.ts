@@ -3,7 +3,6 @@ import { createHash } from "node:crypto";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { RunningJob } from "../../common/contract/records/chat-work.ts";
 import type { StopScope } from "../../common/contract/turns.ts";
-import { stricterLevel } from "../../common/rules/approvals/agent-approvals.ts";
 import { isStopped } from "../../common/rules/chats/going-on.ts";
 import { jobName } from "../../common/rules/chats/job-name.ts";
 import { within } from "../base/clock.ts";
@@ -54,7 +53,7 @@ export function createJobParticipant(
     let stamp = "";
     turn.onDispose(() => jobTurns.delete(chatId));
     return {
-      wrap(agent) {
+      wrap(agent, beforeFurtherRun) {
         const jobs = jobsOf(address);
         const onlyReads = isReadOnly(turn.settings.mode);
         const commands = commandsOf({ onlyReads });
@@ -79,7 +78,7 @@ export function createJobParticipant(
           canSchedule: commands.some(({ name }) => name === "tamsel-schedule"),
           redact: turn.redact,
           isQuitting: host.quit.isQuitting,
-          isLimited: () => isLimited(turn),
+          beforeFurtherRun,
           onResume: (reason, attempt) => log(resumeLine({ chatId, reason, attempt })),
         });
         jobTurns.set(chatId, jobTurn);
@@ -89,12 +88,6 @@ export function createJobParticipant(
       // The others are to find them in the record of what goes on.
       beforeClosingRow: () => void watch.watch(address),
     };
-  }
-
-  function isLimited({ address, chat, settings }: Turn): boolean {
-    const now = chats.readChat(address) ?? chat;
-    const isPlanner = now.mode !== chat.mode && isReadOnly(now.mode);
-    return isPlanner || stricterLevel(now.approvalLevel, settings.approval) !== settings.approval;
   }
 
   function runningJobs(address: ChatAddress): RunningJob[] {

@@ -43,12 +43,13 @@ type ScriptedEnd = TurnResult | { ok: boolean; outcome?: undefined; error?: stri
 export type Script = (agent: ScriptedAgent) => Promise<ScriptedEnd> | ScriptedEnd;
 
 export class ScriptedAgent extends EventEmitter implements ChatAgent {
-  readonly options: AgentOptions;
+  options: AgentOptions;
   readonly joined: JoinRequest[] = [];
   readonly #script: () => Script;
   readonly #stop = Promise.withResolvers<TurnResult>();
   /** Empty for an agent that was only started ahead. */
   prompt = "";
+  sessionId = "";
   sendOptions: SendOptions = {};
 
   constructor(options: AgentOptions, script: () => Script) {
@@ -84,6 +85,9 @@ export class ScriptedAgent extends EventEmitter implements ChatAgent {
   unjoin = async () => ({ ok: true }) as const;
   answerApproval = () => false;
   prewarm = async () => ({ ok: true, started: true }) as const;
+  relaunch(options: AgentOptions): void {
+    this.options = options;
+  }
 }
 
 export class ScriptedEngine implements ChatEngine {

@@ -35,9 +35,11 @@ export function followHearing(
   let isSummedUp = false;
   let isHeard = false;
   let isOver = false;
+  /** Those of the agent's last run that was heard. */
+  let { settings } = turn;
 
   function told(): ThreadKnowledge["told"] {
-    const all = isBriefed ? { ...knows.told, ...hooks.told(), mode: modeTold(turn.settings) } : knows.told;
+    const all = isBriefed ? { ...knows.told, ...hooks.told(), mode: modeTold(settings) } : knows.told;
     return isSummedUp ? { briefing: all.briefing ?? [] } : all;
   }
 
@@ -52,6 +54,7 @@ export function followHearing(
   agent.on("event", (event) => {
     if (event.kind === "command") isBriefed = false;
     if (event.kind === "summed-up") isSummedUp = true;
+    if (SIGNS.has(event.kind)) settings = turn.settings;
     if (isHeard || isOver || !SIGNS.has(event.kind)) return;
     if (event.kind === "text" && isSignOutLine(event.text)) return;
     isHeard = true;

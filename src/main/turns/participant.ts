@@ -18,6 +18,8 @@ import type { Turn, TurnTrigger } from "./turn.ts";
 
 type Awaitable<Value> = Value | Promise<Value>;
 
+export type BeforeFurtherRun = () => Promise<SendOptions | undefined>;
+
 export interface TurnParticipant {
   /** Names the participant in the report of a fault. */
   readonly name: string;
@@ -99,8 +101,10 @@ export interface TurnHooks {
   /**
    * An agent that stands in for the given one. The list's first participant wraps innermost. When its `send` fails, the
    * given agent is stopped and the turn fails. A start-ahead is not wrapped: what the process needs goes into `launch`.
+   * Who sends more than the turn's message awaits `beforeFurtherRun` each time, and sends with what that answers: the user
+   * may have chosen meanwhile that the chat may do less. Without an answer, only another turn can go on.
    */
-  wrap?(agent: ChatAgent): ChatAgent;
+  wrap?(agent: ChatAgent, beforeFurtherRun: BeforeFurtherRun): ChatAgent;
   /** The last moment before the agent works, such as for a snapshot. All are asked at once. */
   beforeSend?(agent: ChatAgent): Awaitable<SendOptions | undefined>;
   /** Every event of the agent, masked, before the turn's own rows are made of it. */

@@ -11,7 +11,7 @@ import { messageOf, reasonOf } from "../base/page-registry.ts";
 import type { Unlock } from "../base/programs/process-lock.ts";
 import { addressOf, addUsage, CHAT_GONE, CHAT_LOCKED, titleFrom, withoutThread } from "../chats/index.ts";
 import { redactor } from "../clis/variables/index.ts";
-import { type TurnResult, turnFailure } from "../engine/index.ts";
+import { type HeadlessAgent, type SendOptions, type TurnResult, turnFailure } from "../engine/index.ts";
 import { isFolder, PROJECT_GONE } from "../projects/index.ts";
 import { runAfterTurn } from "./after-turn.ts";
 import { faultLine, resumeLine, startLine } from "./agent-turn-log.ts";
@@ -21,6 +21,7 @@ import { whyFolderIsUnusable } from "./launch/run-env.ts";
 import { settleSettings } from "./launch/settle-settings.ts";
 import { chatTurnLaunch } from "./launch/turn-agent.ts";
 import {
+  accessIn,
   chatTurnSettings,
   chosenIn,
   objectionToAgent,
@@ -319,7 +320,7 @@ async function askAgent(
   turn.redact = redactor(launch.secrets);
   const engineAgent = services.engine.createAgent(launch.options);
   const noteHeard = followHearing(services, run, engineAgent);
-  const agent = hooks.wrap(engineAgent);
+  const agent = hooks.wrap(engineAgent, () => keepToChat(services, turn, engineAgent));
   admission.register(agent, turn.carried?.startedAt ?? turn.startedAt);
   const { mode, loginId } = settings;
   services.log(
@@ -340,6 +341,30 @@ async function askAgent(
   const result = await answer;
   noteHeard(result);
   return result.error === undefined ? result : { ...result, error: turn.redact(result.error) };
+}
+
+/**
+ * Before a further run of the same turn, which may do no more than the chat may by then. Nothing when work in the background
+ * holds its process with more.
+ */
+async function keepToChat(
+  services: TurnServices,
+  turn: OwnTurn,
+  agent: Pick<HeadlessAgent, "relaunch" | "sessionId">,
+): Promise<SendOptions | undefined> {
+  const { address, chat, cli, settings } = turn;
+  const now = withinAccess(chat, services.chats.readChat(address) ?? chat);
+  const { mode, approval, full, withoutProject } = chatTurnSettings(services, address.repoPath, now);
+  if (mode !== settings.mode || approval !== settings.approval) {
+    const limited = { ...settings, mode, approval, full, withoutProject };
+    const owner = { sessionId: agent.sessionId, chatId: chat.id };
+    if (cli && services.engine.isHeldOtherwise(cli, owner, accessIn(limited))) return undefined;
+    turn.settings = limited;
+    const { options, secrets } = await launchOf(services, turn);
+    turn.redact = redactor(secrets);
+    agent.relaunch(options);
+  }
+  return { objection: async () => objectionToAgent(turn.settings) };
 }
 
 /** What the work answers, or nothing as soon as Stop is pressed. */

@@ -16,7 +16,7 @@ import type { Errand } from "./running/work-record.ts";
 /** Who sent a message. A job's or a helper's report is a "background_continuation". */
 export type TurnTrigger = "user" | "phone" | "schedule" | "background_continuation";
 
-/** One turn as its participants see it. The user may change the chat while it runs; none of this follows. */
+/** One turn as its participants see it. The user may change the chat while it runs; of this only `settings` may follow. */
 export type Turn = Readonly<OwnTurn>;
 
 /** The turn for the code that runs it, which alone fills in what is not known at the beginning. */
@@ -45,7 +45,10 @@ export interface OwnTurn {
   readonly onDispose: (disposal: () => unknown) => void;
   /** Empty until the user's row is saved. */
   userRowId: string;
-  /** Final once the agent's briefing is gathered: until then a participant may choose another model. */
+  /**
+   * Until the agent's briefing is gathered, a participant may choose another model. Later the turn may come to be allowed
+   * less (`keepToChat`), so whoever goes by that asks at the time.
+   */
   settings: TurnSettings;
   /** From the launch on, it masks the participants' secrets too. */
   redact: Redactor;

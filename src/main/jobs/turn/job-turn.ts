@@ -15,7 +15,7 @@ import {
   type TurnResult,
   turnFailure,
 } from "../../engine/index.ts";
-import type { ChatAgent } from "../../turns/index.ts";
+import type { BeforeFurtherRun, ChatAgent } from "../../turns/index.ts";
 import type { ChatJobs } from "../chat-jobs.ts";
 import { findJob } from "../records/job-folder.ts";
 import { awaited, isOwed, type Job } from "../records/job-record.ts";
@@ -44,8 +44,7 @@ export interface JobTurnParts {
   onUntold(jobs: Job[]): void;
   redact(text: string): string;
   isQuitting(): boolean;
-  /** The user has changed the chat since, and it may do less than this turn. */
-  isLimited(): boolean;
+  beforeFurtherRun: BeforeFurtherRun;
   onResume(reason: string, attempt: number): void;
 }
 
@@ -144,10 +143,13 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     for (;;) {
       const next = await this.#afterRun(result);
       if (typeof next !== "string") return next;
+      const options = await this.#parts.beforeFurtherRun();
       if (this.#stopped) return STOPPED;
+      // The report on its jobs is a turn of its own then.
+      if (!options) return this.#finished({ ok: true, outcome: "released" }, this.#parts.jobs.list());
       const request = this.#sessionId ? "" : `\nOriginal request:\n${prompt}`;
       const waitedFor = this.#telling;
-      result = await this.#run(this.#instructions() + next + request);
+      result = await this.#run(this.#instructions() + next + request, options);
       // The last that the user has read is that the agent waits for them.
       if (!result.ok && result.outcome !== "stopped" && waitedFor.length > 0) {
         this.#announce(settledLine(waitedFor));
@@ -210,8 +212,6 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     if (this.#released || (this.#stopped && this.#parts.isQuitting()))
       return { ok: true, outcome: "released" };
     if (this.#stopped) return STOPPED;
-    // The report on its jobs is a turn of its own, which keeps to what the chat may do now.
-    if (this.#parts.isLimited()) return { ok: true, outcome: "released" };
     // The answer to a message that only met a job from before is a real one.
     if (pending.some((job) => started.includes(job))) notes.markWholeRun();
     return this.#outcomeOf(pending);

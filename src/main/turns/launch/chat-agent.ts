@@ -13,10 +13,10 @@ export interface ChatEngine
     Engine,
     "stopSessions" | "forgetAllowed" | "hasAdoptable" | "dropAdoptable" | "isHeldOtherwise"
   > {
-  createAgent(options: AgentOptions): ChatAgent & Pick<HeadlessAgent, "prewarm">;
+  createAgent(options: AgentOptions): ChatAgent & Pick<HeadlessAgent, "prewarm" | "relaunch" | "sessionId">;
 }
 
-/** All of it is fixed for as long as the turn runs. */
+/** All of it is fixed for as long as the turn runs, but what it may do: between two runs of its agent that can become less. */
 export interface TurnSettings {
   choiceId: string;
   loginId: string;

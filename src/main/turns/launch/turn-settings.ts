@@ -14,6 +14,7 @@ import { upwardsInCheckout } from "../../base/files/folders-above.ts";
 import { gitFolderOf } from "../../base/files/git-folder.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import { DEFAULT_MODE, isReadOnly, resolveModeId } from "../../clis/modes/index.ts";
+import type { Access } from "../../engine/index.ts";
 import { isInside } from "../../projects/index.ts";
 import type { TurnTrigger } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
@@ -152,6 +153,10 @@ export function switchModels(
   return chat;
 }
 
+export function accessIn({ mode, full, approval, withoutProject }: TurnSettings): Access {
+  return { mode, fullPermissions: full, approval: approval === "full" ? "" : approval, withoutProject };
+}
+
 /**
  * Work in the background keeps the rights that it was started with, and whoever shares its process can send it to work.
  * So a turn with other rights gets a thread and a process of its own beside it, and the chat comes back when it can.
@@ -159,12 +164,12 @@ export function switchModels(
 export function threadAsideFor(
   { chats, engine }: TurnServices,
   chat: ChatRecord,
-  { mode, full, approval, withoutProject }: TurnSettings,
+  settings: TurnSettings,
 ): string {
+  const { mode, full, approval } = settings;
   const cli = cliOf(chat.coderChoiceId);
   const owner = { sessionId: chats.firstSession(chat), chatId: chat.id };
-  const access = { mode, fullPermissions: full, approval, withoutProject };
-  if (!cli || !engine.isHeldOtherwise(cli, owner, access)) return "";
+  if (!cli || !engine.isHeldOtherwise(cli, owner, accessIn(settings))) return "";
   if (isReadOnly(mode)) return "planner";
   return full || approval !== "full" ? approval : "limited";
 }

@@ -23,7 +23,7 @@ interface LiveJoin {
   /** The id of the message that the turn answers. */
   opener: string | undefined;
   /** A message that asks for anything else would silently run with these, so it waits for a turn of its own. */
-  key: ReturnType<typeof turnKey>;
+  key(): ReturnType<typeof turnKey>;
   /** Handed to the agent, and neither read nor given back. By the id the window gave them. */
   waiting: Map<string, ReceivedMessage>;
 }
@@ -61,7 +61,7 @@ export function createLiveJoins(services: TurnServices) {
       address.repoPath,
       withMessageSettings(services, chat, request.settings),
     );
-    if (!isDeepStrictEqual(live.key, turnKey(asked, request))) return { ok: false, reason: "settings" };
+    if (!isDeepStrictEqual(live.key(), turnKey(asked, request))) return { ok: false, reason: "settings" };
 
     // First, because an agent may report it read before it has answered here.
     live.waiting.set(id, message);
@@ -115,8 +115,9 @@ export function createLiveJoins(services: TurnServices) {
     });
     return {
       beforeSend(agent) {
-        const { request, settings } = turn;
-        running.set(chatId, { agent, opener: request.id, key: turnKey(settings, request), waiting });
+        const { request } = turn;
+        const key = () => turnKey(turn.settings, request);
+        running.set(chatId, { agent, opener: request.id, key, waiting });
       },
       onEvent(event) {
         if (event.kind === "joined" || event.kind === "join-returned") settle(event);
