@@ -153,6 +153,24 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.match(pc.prompts[1]!, /jobs have settled:\n\[\{"key":"build","status":"succeeded"/);
   });
 
+  test("a message that comes before the report on a job has the agent go on with the earlier work too", async (t) => {
+    const pc = await openChat(t);
+    pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]));
+    const turn = pc.send("Build it, then write the notes");
+    await pc.waits();
+    pc.app().stopWatch();
+    await pc.app().zp.chatRelease(pc.chat);
+    given(await turn);
+    pc.letJobEnd();
+    await ended(pc.root, "build");
+    for (const text of ["What time is it?", "Thanks"]) given(await pc.send(text));
+    const goesOn = /Settled since your last answer: build\..* go on .*User request:\nWhat time is it\?$/s;
+    assert.deepEqual(
+      pc.prompts.map((prompt) => goesOn.test(prompt)),
+      [false, true, false],
+    );
+  });
+
   test("a job whose report meets a limit is said to have ended all the same", async (t) => {
     const pc = await openChat(t);
     pc.plays(pc.says("On it.", ["start", ...BUILD, WAITS]), () => ({

@@ -136,7 +136,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     for (const { key } of earlier) for (const set of [this.#earlier, this.#handled]) set.add(key);
     // An adopted run is sent no text, so it hears of nothing.
     this.#telling = options.adopt ? [] : earlier.filter((job) => !awaited(job) && concerns(job));
-    const own = this.#instructions() + earlierJobsNote(earlier);
+    const own = this.#instructions() + earlierJobsNote(earlier, this.#telling);
     const preface = (own && `${own}\nUser request:\n`) + (options.preface ?? "");
     let result = await this.#run(prompt, { ...options, preface });
 

@@ -3,7 +3,7 @@
 import type { JobStatus } from "../../../common/contract/records/chat-work.ts";
 import { jobName } from "../../../common/rules/chats/job-name.ts";
 import type { CutShort } from "../../engine/index.ts";
-import { awaited, isActive, isReady, type Job } from "../records/job-record.ts";
+import { awaited, isActive, isOwed, isReady, type Job } from "../records/job-record.ts";
 import { jobSummary } from "../records/job-report.ts";
 
 const OUTCOME_WORDS: Partial<Record<JobStatus, string>> = {
@@ -16,16 +16,20 @@ const OUTCOME_WORDS: Partial<Record<JobStatus, string>> = {
 
 const quoted = (names: readonly string[]) => names.map((name) => `"${name}"`).join(", ");
 
-export function earlierJobsNote(jobs: readonly Job[]): string {
+/** `told` are those whose outcome the agent hears with this. The app doesn't come back to them. */
+export function earlierJobsNote(jobs: readonly Job[], told: readonly Job[]): string {
   if (jobs.length === 0) return "";
   const keysOf = (some: Job[]) => some.map(({ key }) => key).join(", ");
   const carried = keysOf(jobs.filter(awaited));
   const serving = keysOf(jobs.filter((job) => isActive(job) && (job.readyAt || job.background)));
+  const settled = keysOf(told.filter((job) => isOwed(job) && job.status !== "cancelled"));
   return [
     `\nExisting job records (do not rerun them):\n${JSON.stringify(jobs.map(jobSummary))}\n`,
     carried &&
       `Jobs still running from before: ${carried}. Do not start them again and do not poll them; Tamsel resumes you when they settle.\n`,
     serving && `Servers still running and ready from before: ${serving}. Do not start them again.\n`,
+    settled &&
+      `Settled since your last answer: ${settled}. When you have done what the user asks now, go on from these results with what they had asked for before, unless they have stopped it or want something else by now.\n`,
   ].join("");
 }
 
