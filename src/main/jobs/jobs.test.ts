@@ -532,7 +532,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     isQuitting = true;
     await pc.restart(() => Promise.all([pc.letJobEnd(), ended(pc.root, "build")]));
     await pc.atRest();
-    assert.doesNotMatch(pc.prompts[1]!, /start nothing/);
+    assert.match(pc.prompts[1]!, /continue the user's request(?!.*start nothing)/s);
     await pc.restart();
     await pc.atRest();
     assert.deepEqual(

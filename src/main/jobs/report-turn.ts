@@ -25,7 +25,7 @@ export async function reportSettled(
   if (!chats.hasChat(address)) return;
   const news = settledLine(settled);
   const { summary, note } = settledReport(jobs.root, settled, { redact: turns.redactorFor(address) });
-  const text = `Tamsel: these jobs in this chat ended, or came up as ready servers, after your last answer:\n${summary}\nRead their status and logs as needed. ${note} Tell the user the result: what finished, what failed, was interrupted, timed out or was stopped as stuck, what you fixed and started again, and what needs the user's decision.`;
+  const text = `Tamsel: these jobs in this chat ended, or came up as ready servers, after your last answer:\n${summary}\nRead their status and logs as needed, and continue the user's request from these results, unless it waits for their answer. ${note} Tell the user the result: what finished, what failed, was interrupted, timed out or was stopped as stuck, what you fixed and started again, and what needs the user's decision.`;
   const display = `${news} Asking the agent to report.`;
 
   const outcome = await turns.report({ ...address, origin: "job", text, display }, errands);
