@@ -38,6 +38,8 @@ export interface AgentOptions {
   trustsProject?: boolean;
   /** Counts only below full access, and never in a lean or read-only run. */
   approval?: ApprovalLevel | "";
+  /** What the chat may do by the time of the call. */
+  accessNow?(): Access;
   /** The session to resume; none starts a new conversation. */
   sessionId?: string;
   /** Without a `sessionId`: the session that the new one begins as a copy of. Only Claude and Codex can. */

@@ -108,6 +108,56 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(areRunning(), [false, false]);
   },
 
+  async "the report on a subagent does no more than the chat may by then, and the others go on as they were"(
+    open,
+  ) {
+    for (const [chosen, cards] of [
+      [{ approvalLevel: "ask" }, ["Create a file", "Run a command"]],
+      [{ mode: "planner" }, []],
+    ] as const) {
+      const pc = await open({
+        script: {
+          Delegate: [
+            [{ helper: "Count the files", background: true }],
+            [{ helper: "Count the lines", background: true }],
+            [{ say: "It is under way." }],
+          ],
+          "Count the files": [
+            [{ run: "until [ -e go ]; do sleep 0.1; done" }],
+            [{ say: "There are three." }],
+          ],
+          "There are three.": [
+            [{ write: "reported", content: "3" }],
+            [{ run: "touch reported" }],
+            [{ say: "The helper found three.", until: "others went on" }],
+          ],
+          "Count the lines": [
+            [{ run: "until [ -e on ]; do sleep 0.1; done" }],
+            [{ run: "touch during; until [ -e over ]; do sleep 0.1; done" }],
+            [{ run: "touch after" }],
+            [{ say: "There are nine." }],
+          ],
+          "There are nine.": [[{ say: "And nine lines." }]],
+        },
+      });
+      given(await pc.send("Delegate"));
+      given(await pc.app().zp.chatSetModels({ ...pc.chat, ...chosen }));
+      pc.write("go", "");
+      const othersGoOn = async () => {
+        await until(() => pc.streamed().includes("The helper found three."));
+        pc.write("on", "");
+        await until(() => pc.file("during") === "");
+        pc.model.release("others went on");
+      };
+      const asked = await pc.answerAll(othersGoOn(), () => "deny");
+      assert.deepEqual([asked.map(({ title }) => title), pc.file("reported")], [cards, null]);
+      await until(() => !pc.app().turns.isAnswering(pc.chat.chatId));
+      pc.write("over", "");
+      await until(() => pc.rows().includes("text: And nine lines."));
+      assert.equal(pc.file("after"), "");
+    }
+  },
+
   async "a Planner message is answered beside what may still write, and can't write itself"(open) {
     const pc = await open({
       script: {

@@ -220,6 +220,36 @@ test("with a watch the turn ends while its agents work, and their report is a tu
   assert.equal(sentKinds(cli).filter((kind) => kind === "user").length, 1);
 });
 
+test("a report that Claude begins by itself may do no more than the chat by then, and what still works is as it was", async () => {
+  const full = { fullPermissions: true };
+  for (const [now, mode] of [
+    [full, undefined],
+    [ASKING, "default"],
+    [{ mode: "planner" }, "plan"],
+  ] as const) {
+    const { begin, cli, later } = await releasedTurn({ ...CHAT, ...full, accessNow: () => now });
+    const modes = () => cli.heard.flatMap(({ request }) => fieldsOf(request).mode ?? []);
+    cli.print(says.init);
+    assert.deepEqual(modes(), mode ? [mode] : [], "at once");
+    if (mode) {
+      const { request, ...ask } = says.asks("1");
+      const asksFor = (agent_id: string, decision_reason_type?: string) => ({
+        ...ask,
+        request: { ...request, agent_id, decision_reason_type },
+      });
+      const writes = { type: "assistant", message: { content: [{ type: "tool_use", name: "SendMessage" }] } };
+      cli.print(asksFor("a"), asksFor("a", "safetyCheck"), says.started("new"), asksFor("new"));
+      cli.print(writes, asksFor("a"));
+      const replies = cli.heard.filter(({ response }) => response);
+      assert.deepEqual([replies.length, lastReply(cli).behavior], [1, "allow"]);
+    }
+    const { sent } = await begin(later, "", { adopt: true });
+    cli.print(says.listed([]), says.ended("new"), says.ended("a"), says.text("Found it"), says.report());
+    await sent;
+    assert.deepEqual(modes(), mode ? [mode, "bypassPermissions"] : []);
+  }
+});
+
 test("a request that nobody can answer any more is refused with a reason", async () => {
   const { cli } = await releasedTurn(ASKING, "local_bash");
   cli.print(says.asks("while parked"));

@@ -79,6 +79,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   protected async begin(): Promise<void> {
     const { turn, entry } = this;
+    if (!turn.adopt) entry.endLimit?.();
     this.#asked = turn.adopt;
     for (const record of entry.pendingLines.splice(0)) entry.deliver(record);
     if (!this.#asked && !turn.stopped) {
@@ -117,7 +118,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     const { maskSecrets, cwd } = turn.setup.settings;
     const request = fieldsOf(record.request);
     if (!turn.stopped && !accessOf(turn.setup.settings).asking) {
-      entry.respond(record, NOT_ASKING);
+      const why = textOf(request.decision_reason);
+      entry.respond(record, { ...NOT_ASKING, message: `${why && `${why}. `}${NOT_ASKING.message}` });
       return true;
     }
     this.#asks.ask(record.request_id, {
@@ -297,6 +299,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   protected override wrapUp(): void {
     this.#stopQuiet();
+    this.entry.endLimit?.();
     this.#asks.refuseAll();
     this.#joins.returnAll(this.turn.stopped ? "stopped" : this.#returnReason);
   }

@@ -20,7 +20,10 @@ const WITH_ONE_WORD = /^\s*\/(\S+)\s+[^\s=]+\s*$/;
 const COMPACT =
   /^\s*\/compact\s+((and|but|please|just|only)\s+)*([Kk]eep|[Ff]ocus on|[Pp]reserve|[Rr]etain|[Ss]ummari[sz]e)\s/;
 
-export const NOT_ASKING: ClaudeReply = { behavior: "deny", message: "Tamsel is not set to ask the user." };
+export const NOT_ASKING = {
+  behavior: "deny",
+  message: "Tamsel is not set to ask the user.",
+} satisfies ClaudeReply;
 
 /** For a request of a background agent whose turn has ended. */
 export const NOBODY_TO_ASK: ClaudeReply = {

@@ -170,6 +170,7 @@ export class KeptProcessPool {
     if (!this.#rules.startsTurn(record)) return;
     if (watch && this.#rules.adopts) {
       pendingLines.push(record);
+      entry.onOwnTurn?.();
       watch.wantsTurn();
       return;
     }

@@ -21,6 +21,10 @@ export class KeptProcess extends LineProtocol {
   /** For the user, when the app has ended it for something that it did. */
   endedBecause = "";
   watch?: AgentWatch;
+  /** The CLI has begun a turn by itself while it was parked. */
+  onOwnTurn?: () => void;
+  /** Gives back what it was started with, when it may do less in that turn. */
+  endLimit?: () => void;
   /** A turn that the CLI began by itself while it was parked, for the turn that takes the process next. */
   pendingLines: Fields[] = [];
 }

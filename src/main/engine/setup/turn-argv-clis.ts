@@ -210,7 +210,8 @@ function claudeAccessWords(run: Run): string[] {
   const tools = [...lookingTools("claude"), ...browsingTools("claude"), ...when(kept, "Bash")];
   const hasNoOthers = planning || (asking === "ask" && !kept);
   return [
-    ...when(level || (kept && planning && !noTools), "--permission-prompt-tool", "stdio"),
+    // At full access it asks only once the chat has less (`limitOwnTurn`).
+    ...when(level || (kept && !noTools), "--permission-prompt-tool", "stdio"),
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
     ...when(noTools || hasNoOthers, "--tools", noTools ? "" : tools.join(",")),
     // Those of a project may have come with a clone, or be another agent's work, and their hooks run whatever the mode.

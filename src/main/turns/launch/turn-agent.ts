@@ -10,7 +10,7 @@ import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { chatFolder, chatRunEnv } from "./run-env.ts";
 import { shellLooks } from "./shell-looks.ts";
-import { settingsPlace } from "./turn-settings.ts";
+import { accessIn, chatTurnSettings, settingsPlace, withinAccess } from "./turn-settings.ts";
 
 /**
  * How a turn's agent is launched, and the secrets it is given. For the send and the start-ahead alike: a kept process
@@ -29,7 +29,7 @@ export async function chatTurnLaunch(
     shell.warmLoginPath(),
     variables.unlock(scopes),
   ]);
-  const { choiceId, mode, effort, fast, ultrafast, full, approval, withoutProject } = settings;
+  const { choiceId, mode, effort, fast, ultrafast } = settings;
   const { told } = chats.threadKnowledge(chat);
   const secrets = [
     ...chatSecrets(services, repoPath, chat),
@@ -52,12 +52,13 @@ export async function chatTurnLaunch(
     fast,
     ultrafast,
     fallbackModel: isOn("agentBackupModel") ? models.claudeFallbackFor(choiceId) : "",
-    mode,
+    ...accessIn(settings),
+    accessNow() {
+      const now = withinAccess(chat, chats.readChat(launch.address) ?? chat);
+      return accessIn(chatTurnSettings(services, repoPath, now));
+    },
     modePaths: modePaths(repoPath, chat.id),
-    fullPermissions: full,
-    withoutProject,
     trustsProject: folderSettings.isTrusted(settingsPlace(services, repoPath, chat).folder),
-    approval: approval === "full" ? "" : approval,
     maskSecrets: toolCallMasker(secrets),
     cwd,
     shellLooks: shellLooks(git, shell, cwd, mode, extraDirs),
