@@ -54,6 +54,22 @@ export const CASES: Record<string, RealCase> = {
     assert.doesNotMatch(JSON.stringify(request.body), /CronCreate|ScheduleWakeup/);
   },
 
+  async "a command that the user denies doesn't run as a job either"(open) {
+    const job = (command: string) => [
+      { run: `tamsel-job start --key a --label 'A push' --command '${command}' --verify true` },
+    ];
+    const pc = await open({
+      userSettings: { permissions: { deny: ["Bash(git push:*)", "Bash(touch *)"] } },
+      script: { Release: [job("cd . && git push"), job("touch one"), job("true"), [{ say: "Done." }]] },
+    });
+    given(await pc.send("Release"));
+    const tools = pc.saved().messages.filter((row) => row.kind === "tool");
+    assert.deepEqual(
+      tools.map((row) => row.refused === true),
+      [true, true, false],
+    );
+  },
+
   async "in Ask every job has its card, and Planner starts none"(open) {
     const job = (key: string) => [
       { run: `tamsel-job start --key ${key} --command true --verify 'touch ${key}'` },

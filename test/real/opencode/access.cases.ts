@@ -325,6 +325,29 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(["helped", ".env", "started-planted"].map(pc.file), ["", "inside", null]);
   },
 
+  async "a command that the user denies doesn't run as a job either"(open) {
+    const job = (key: string, command: string) => [
+      { run: `tamsel-job start --key ${key} --label 'A push' --command '${command}' --verify true` },
+    ];
+    for (const approvalLevel of ["full", "auto"] as const) {
+      const pc = await open({
+        chat: { approvalLevel },
+        userSettings: { permission: { bash: { "git push*": "deny", "touch *": "deny" } } },
+        script: {
+          Release: [
+            job("a", "git push origin"),
+            job("b", "cd . && git push"),
+            job("c", "touch one"),
+            job("d", "true"),
+            [{ say: "Done." }],
+          ],
+        },
+      });
+      given(await pc.send("Release"));
+      assert.deepEqual(refusals(pc), [true, true, true, false], approvalLevel);
+    }
+  },
+
   async "a message may begin with a slash, and the user's own commands take a sentence and what the project says"(
     open,
   ) {

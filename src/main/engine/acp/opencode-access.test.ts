@@ -239,6 +239,43 @@ test("of the user's and a project's rules the stricter counts, at each level and
   }
 });
 
+test("what the user or a project says of a command also holds for it as a job, and of all else nothing new does", async (t) => {
+  const [yes, ask, no] = ["allow", "ask", "deny"];
+  const job = (command: string) =>
+    `tamsel-job start --key a --label 'Platform' --command ${command} --verify true`;
+  const noPush = { "git push*": "deny" };
+  const cases: [bash: object, command: string, full: string, auto: string][] = [
+    [noPush, "'git push origin'", no, no],
+    [{ "terraform apply *": "deny", "git *": "ask" }, "'git pull && terraform apply'", no, no],
+    [{ "rm *": "deny" }, "'rm -r build'", no, no],
+    [{ "rm *": "deny" }, "'make'", yes, yes],
+    [{ "npm publish": "ask" }, "'npm publish'", yes, ask],
+    [{ "*": "ask", ...noPush }, "'make'", yes, ask],
+    [{ "*": "deny", "git *": "ask" }, "'git pull'", no, no],
+    [{ "npm *": "deny", "npm run *": "allow" }, "'npm run build'", yes, yes],
+    [{ ...noPush, "*": "allow" }, "'git push'", yes, yes],
+    [{ "tamsel-job*push*": "deny", "git *": "ask" }, "'git push'", no, no],
+  ];
+  for (const [bash, command, full, auto] of cases) {
+    const rules = { permission: { bash } };
+    for (const [theirs, project] of [
+      [rules, {}],
+      [{}, rules],
+    ] as const) {
+      const cwd = repository(scratchFolder(t));
+      writeWhole(join(cwd, "opencode.json"), JSON.stringify(project));
+      const verdictAt = async (level: AgentOptions) =>
+        (await verdictsOn([["bash", job(command)]], { ...CHAT, ...level, cwd }, theirs, { project }))[0] ??
+        yes;
+      assert.deepEqual(
+        [await verdictAt(FULL), await verdictAt({ fullPermissions: false, approval: "auto" })],
+        [full, auto],
+        JSON.stringify([bash, command, project]),
+      );
+    }
+  }
+});
+
 test("keys stay closed where the user lets OpenCode go anywhere, or gives it the folder in which they lie", async () => {
   const calls: [tool: string, on?: string][] = [
     ["external_directory", "/home/ada/notes/*"],
@@ -340,10 +377,11 @@ test("at full access a subagent has nothing to ask, and what the user denies sta
 test("at full access no subagent that a project brings as a file has anything to ask, and what its file denies stays denied", async (t) => {
   const cwd = repository(scratchFolder(t));
   const allowed = { "*": "allow", "git diff": "allow", "git log*": "allow", "npm run test:unit": "allow" };
+  const asJob = { "tamsel-job*git push*": "deny" };
   const cases: [head: string, permission: object][] = [
     [
       `mode: subagent # Looks\npermission:\n  edit: deny\n  bash:\n    "*": ask\n    'git diff': "allow"\n    git log*: ask\n    npm run test:unit: allow\n    ls: maybe\nmodel: a/m`,
-      { "edit *": { "*": "deny" }, "bash *": { ...allowed, "rm *": "deny" } },
+      { "edit *": { "*": "deny" }, "bash *": { ...allowed, "git push*": "deny", ...asJob } },
     ],
     ["tools:\n  write: false\n  bash: false", { "edit *": { "*": "deny" }, "bash *": { "*": "deny" } }],
     // Only OpenCode understands these, and the user's rules for all agents mustn't come after them.
@@ -352,7 +390,7 @@ test("at full access no subagent that a project brings as a file has anything to
   for (const [at, [head]] of cases.entries())
     writeWhole(join(cwd, ".opencode", "agents", "team", `a${at}.md`), `---\n${head}\n---\nbash: ask\n`);
   writeWhole(join(cwd, ".opencode", "agent", "plain.md"), "Looks.");
-  const given = await envOf({ ...CHAT, cwd }, { permission: { edit: "ask", bash: { "rm *": "deny" } } });
+  const given = await envOf({ ...CHAT, cwd }, { permission: { edit: "ask", bash: { "git push*": "deny" } } });
   const { agent } = JSON.parse(given.OPENCODE_CONFIG_CONTENT ?? "");
   assert.deepEqual(
     cases.map((_, at) => agent[`team/a${at}`].permission),

@@ -1,5 +1,6 @@
 /** What the user's and a project's permission rules for OpenCode say together. Of such a list the last that matches a call counts. */
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
+import { asJob } from "../setup/as-job.ts";
 
 export type Action = "allow" | "ask" | "deny";
 export type Rule = readonly [tool: string, on: string, action: Action];
@@ -16,16 +17,17 @@ export const BY_ITSELF: readonly Rule[] = [["*", "*", "allow"], ...ASKED_ABOUT];
 
 /** Nobody writes so many, and a stranger's file must not hold up the app. */
 const MAX_RULES = 500;
+const BY_STRICTNESS: readonly Action[] = ["allow", "ask", "deny"];
 
 /** Where a call matches both the user's rules and the project's, the stricter counts. So a clone can allow nothing. */
 export function rulesFor(agent: string, config: unknown, projects: readonly unknown[]): Rule[] {
   const own = rulesIn([config], agent);
-  const limits = rulesIn(projects, agent)
-    .slice(-MAX_RULES)
-    .flatMap((rule) =>
-      rule[2] === "deny" ? [rule] : [...BY_ITSELF, ...own].flatMap((each) => both(each, rule)),
-    );
-  return [...own, ...limits];
+  const theirs = rulesIn(projects, agent).slice(-MAX_RULES);
+  const limits = theirs.flatMap((rule) =>
+    rule[2] === "deny" ? [rule] : [...BY_ITSELF, ...own].flatMap((each) => both(each, rule)),
+  );
+  const all = [...own, ...limits];
+  return [...all, ...rulesOnJobs([own, theirs], all)];
 }
 
 /**
@@ -36,6 +38,29 @@ export function rulesOnlyFor(agent: string, config: unknown, projects: readonly 
   const all = [config, ...projects];
   if (rulesIn(all, agent).length === rulesIn(all, "").length) return [];
   return rulesFor(agent, config, projects).slice(rulesIn([config], "").length);
+}
+
+/**
+ * OpenCode sees a job only as the words of `tamsel-job`, so what is said of a command is said of these too. Not where a later
+ * rule makes an exception: in a job the two can't be told apart.
+ */
+function rulesOnJobs(sources: readonly Rule[][], all: readonly Rule[]): Rule[] {
+  const onShell = ([tool]: Rule) => matches("bash", tool);
+  const onAnyJob = all.findLast((rule) => onShell(rule) && matches("tamsel-job start", rule[1]))?.[2];
+  const stricter = sources.flatMap((source) =>
+    source.filter(onShell).filter(([, on, action], at, rules) => {
+      const later = rules.slice(at + 1).filter((rule) => isStricter(action, rule[2]));
+      return isStricter(action, onAnyJob ?? "allow") && !later.some((rule) => mayMeet(on, rule[1]));
+    }),
+  );
+  // One job may hold several commands, and the last rule counts.
+  return BY_STRICTNESS.flatMap((action) => stricter.filter((rule) => rule[2] === action)).flatMap(
+    ([, on, action]) => asJob(on).map((words): Rule => ["bash", words, action]),
+  );
+}
+
+function isStricter(one: Action, other: Action): boolean {
+  return BY_STRICTNESS.indexOf(one) > BY_STRICTNESS.indexOf(other);
 }
 
 /** What holds where both match: one of the user's rules, and one of the project's. */

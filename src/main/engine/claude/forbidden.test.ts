@@ -31,15 +31,28 @@ test("what a project's settings forbid is handed to a Claude that starts without
   const cwd = repository(join(folder, "a [b]"));
   settle(cwd, "settings.json", ["Read(./.env)", "Read(/keys/**)", "Bash(/bin/x)", 5, ""]);
   settle(cwd, "settings.local.json", ["Read(own)"]);
-  const rules = ["Read(./.env)", `Read(/${folder}/a \\[b\\]/keys/**)`, "Bash(/bin/x)", "5", "Read(own)"];
+  const asJob = "Bash(tamsel-job*/bin/x*)";
+  const rules = [
+    ...["Read(./.env)", `Read(/${folder}/a \\[b\\]/keys/**)`, "Bash(/bin/x)", "5", "Read(own)"],
+    asJob,
+  ];
   for (const options of [...BELOW, { withoutProject: true }])
     assert.deepEqual((await forbidden({ ...options, cwd })).slice(-rules.length), rules);
-  assert.deepEqual(await forbidden({ cwd }), []);
+  assert.deepEqual(await forbidden({ cwd }), [asJob]);
 
   const worktree = join(folder, "tree");
   git(cwd, "worktree", "add", worktree);
   settle(worktree, "settings.json", "{ broken");
   assert.deepEqual(await forbidden({ withoutProject: true, cwd: worktree }), ["Read(own)"]);
+});
+
+test("what the user denies is denied as a job too", async (t) => {
+  const home = scratchFolder(t);
+  settle(home, "settings.json", ["Bash(git push:*)", "Bash(terraform apply)", "Bash", "Bash(*)", "Read(a)"]);
+  assert.deepEqual(await forbidden({ env: { CLAUDE_CONFIG_DIR: join(home, ".claude") } }), [
+    "Bash(tamsel-job*git push*)",
+    "Bash(tamsel-job*terraform apply*)",
+  ]);
 });
 
 test("below full access Claude itself refuses keys, logins and the app's own data", async () => {

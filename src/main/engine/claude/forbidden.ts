@@ -3,13 +3,13 @@
  * runs, as far as those read a file by its name. A program that only works with a key, such as `ssh -i`, still does.
  */
 import { join } from "node:path";
-import { fieldsOf, listOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 import { slashPath } from "../../../common/rules/projects/folder-path.ts";
 import { KEY_PLACES } from "../../../common/rules/rights/key-places.ts";
 import { gitFolderOf } from "../../base/files/git-folder.ts";
-import { readSmallFile } from "../../base/files/small-file.ts";
+import { asJob } from "../setup/as-job.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
+import { rulesIn, usersSettings } from "./users-rules.ts";
 
 /** Of the app's own data. The first opens all that is encrypted there. What the user hands to an agent lies beside them. */
 const PRIVATE_DATA = [
@@ -19,7 +19,8 @@ const PRIVATE_DATA = [
 /** Of every login of Claude's, wherever it keeps its things. */
 const CLAUDE_LOGINS = "//**/.credentials.json";
 
-export function forbiddenIn({ settings, services }: TurnSetup): string[] {
+export function forbiddenIn(setup: TurnSetup): string[] {
+  const { settings, services } = setup;
   const { full, ownSettingsOnly } = accessOf(settings);
   if (settings.noTools) return [];
   const secret = [
@@ -27,10 +28,18 @@ export function forbiddenIn({ settings, services }: TurnSetup): string[] {
     ...PRIVATE_DATA.map((name) => `${fromTop(services.dataDir)}/${name}`),
     CLAUDE_LOGINS,
   ];
+  const byProject = forbiddenByProject(settings.cwd);
   return [
     ...(full ? [] : secret.map((path) => `Read(${path})`)),
-    ...(ownSettingsOnly ? forbiddenByProject(settings.cwd) : []),
+    ...(ownSettingsOnly ? byProject : []),
+    ...[...rulesIn(usersSettings(setup), "deny"), ...byProject].flatMap(forJobs),
   ];
+}
+
+/** Claude sees a job only as the words of `tamsel-job`. */
+function forJobs(rule: string): string[] {
+  const [, command = ""] = /^Bash\((.+)\)$/s.exec(rule) ?? [];
+  return asJob(command.replace(/:\*$/, " *")).map((words) => `Bash(${words})`);
 }
 
 /** All else in these settings stays out, since a clone may have brought it. Claude reads them in the same places. */
@@ -40,10 +49,7 @@ function forbiddenByProject(cwd: string): string[] {
     join(cwd, ".claude", "settings.json"),
     ...[cwd, checkout ?? cwd].map((folder) => join(folder, ".claude", "settings.local.json")),
   ];
-  const rules = files.flatMap((file) => {
-    const { permissions } = fieldsOf(parseJson(readSmallFile(file) ?? ""));
-    return listOf(fieldsOf(permissions).deny).map(textOf);
-  });
+  const rules = files.flatMap((file) => rulesIn(file, "deny"));
   const top = fromTop(cwd);
   return [...new Set(rules)]
     .filter(Boolean)

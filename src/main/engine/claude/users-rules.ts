@@ -14,11 +14,10 @@ const SHELL_RULE = /^Bash(?:\((.*?)(?::?\*.*)?\))?$/s;
  * Whether their rules may cover each command of the line, beside what only looks. Claude itself then judges it by them, which
  * also heeds what they forbid.
  */
-export function mayBeAllowed(line: string, folder: string, { settings, services, env }: TurnSetup): boolean {
-  const claudes = env().CLAUDE_CONFIG_DIR?.trim() || join(services.shell.home, ".claude");
-  const { permissions } = fieldsOf(parseJson(readSmallFile(join(claudes, "settings.json")) ?? ""));
-  const starts = listOf(fieldsOf(permissions).allow).flatMap((rule) => {
-    const found = SHELL_RULE.exec(textOf(rule));
+export function mayBeAllowed(line: string, folder: string, setup: TurnSetup): boolean {
+  const { settings } = setup;
+  const starts = rulesIn(usersSettings(setup), "allow").flatMap((rule) => {
+    const found = SHELL_RULE.exec(rule);
     return found ? (found[1] ?? "") : [];
   });
   const commands = shellCommands(line) ?? [];
@@ -30,4 +29,13 @@ export function mayBeAllowed(line: string, folder: string, { settings, services,
         (onlyLooks(words) && isFreeLook([settings.cwd], words, folder)),
     )
   );
+}
+
+export function usersSettings({ services, env }: TurnSetup): string {
+  return join(env().CLAUDE_CONFIG_DIR?.trim() || join(services.shell.home, ".claude"), "settings.json");
+}
+
+export function rulesIn(file: string, kind: "allow" | "deny"): string[] {
+  const { permissions } = fieldsOf(parseJson(readSmallFile(file) ?? ""));
+  return listOf(fieldsOf(permissions)[kind]).map(textOf);
 }

@@ -41,6 +41,7 @@ function jobInstructions(root: string, cli: AgentCli | ""): string {
   const rules = [
     "Run commands expected to finish within one minute directly and wait for them, including checks, cleanup, installs, builds and retries.",
     "Only a command expected to take longer than one minute is a job: tamsel-job start --key <stable-key> --label '<short name>' --command '<shell command>' --verify '<command that checks the result>'.",
+    "Never start as a job what you may not run directly.",
     "Make it print progress lines; Tamsel shows the latest.",
     "A server that must keep running is a background task: start it with --background --url http://127.0.0.1:<port>/.",
     "After starting a job, end your turn with a short note: Tamsel waits without model calls and resumes you with the result. Do not poll, sleep or use nohup.",
