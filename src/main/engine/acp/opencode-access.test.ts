@@ -332,7 +332,8 @@ test("OpenCode works only with full access and a project's own settings where th
       FULL,
     ] as const) {
       const error = await refusalIn(cwd, level);
-      assert.equal(/plugins.*brings one/.test(error), isBarred && level !== FULL, file);
+      const reason = /^(\{ plugin|"\\)/.test(text) ? /can't read opencode\.json/ : /plugins.*brings one/;
+      assert.equal(reason.test(error), isBarred && level !== FULL, file);
     }
   }
 });

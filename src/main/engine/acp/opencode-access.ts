@@ -42,7 +42,7 @@ import {
   rulesOnlyFor,
   tableOf,
 } from "./opencode-rules.ts";
-import { pluginIn, projectSettings } from "./opencode-settings.ts";
+import { isBroken, pluginIn, projectSettings } from "./opencode-settings.ts";
 
 const ACTIONS: Readonly<Record<Verdict, Action>> = {
   run: "allow",
@@ -133,9 +133,14 @@ async function harmlessCheckout(setup: TurnSetup): Promise<string> {
   const { full } = accessOf(settings);
   const seen = await checkoutSeenFrom(settings.cwd, home, setup.launch([]).env);
   const plugin = pluginIn(seen.folders, realPathIfMade(home));
+  const name = relative(realPathIfMade(settings.cwd), plugin ?? "");
+  if (plugin && isBroken(plugin))
+    throw new Error(
+      `Tamsel can't read ${name}, which may name a plugin, and OpenCode runs a project's plugins whatever it is told. Correct that file, or choose another agent.`,
+    );
   if (plugin)
     throw new Error(
-      `OpenCode runs a project's plugins whatever it is told, and ${relative(realPathIfMade(settings.cwd), plugin)} brings one. So it works here only with full access and the project's own settings, which agents may use once you say so under Properties in the project's menu. Choose another agent, or take that file away.`,
+      `OpenCode runs a project's plugins whatever it is told, and ${name} brings one. So it works here only with full access and the project's own settings, which agents may use once you say so under Properties in the project's menu. Choose another agent, or take that file away.`,
     );
   if (!full && seen.beyond)
     throw new Error(

@@ -66,6 +66,11 @@ export function pluginIn(searched: readonly string[], home: string): string | un
   return plugin ?? settingsFiles(folders).find(mayNamePlugin);
 }
 
+/** Whether `pluginIn` found this file only since nobody can tell what it says. */
+export function isBroken(file: string): boolean {
+  return /\.jsonc?$/.test(file) && !isFields(settingsIn(file));
+}
+
 function settingsFiles(folders: readonly string[]): string[] {
   return SETTINGS.flatMap((name) => folders.map((folder) => join(folder, name))).filter(existsSync);
 }
