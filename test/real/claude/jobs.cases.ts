@@ -60,7 +60,14 @@ export const CASES: Record<string, RealCase> = {
     ];
     const pc = await open({
       userSettings: { permissions: { deny: ["Bash(git push:*)", "Bash(touch *)"] } },
-      script: { Release: [job("cd . && git push"), job("touch one"), job("true"), [{ say: "Done." }]] },
+      script: {
+        Release: [
+          job("cd . && git push"),
+          job("set -e\ntouch one"),
+          job("echo legit push"),
+          [{ say: "Done." }],
+        ],
+      },
     });
     given(await pc.send("Release"));
     const tools = pc.saved().messages.filter((row) => row.kind === "tool");

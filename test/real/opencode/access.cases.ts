@@ -337,8 +337,8 @@ export const CASES: Record<string, RealCase> = {
           Release: [
             job("a", "git push origin"),
             job("b", "cd . && git push"),
-            job("c", "touch one"),
-            job("d", "true"),
+            job("c", "set -e\ntouch one"),
+            job("d", "echo legit push"),
             [{ say: "Done." }],
           ],
         },

@@ -248,7 +248,9 @@ test("what the user or a project says of a command also holds for it as a job, a
     [noPush, "'git push origin'", no, no],
     [{ "terraform apply *": "deny", "git *": "ask" }, "'git pull && terraform apply'", no, no],
     [{ "rm *": "deny" }, "'rm -r build'", no, no],
+    [{ "rm *": "deny", "rmdir *": "ask" }, "'set -e\nrm -r build'", no, no],
     [{ "rm *": "deny" }, "'make'", yes, yes],
+    [{ "npm install*": "deny" }, "'pnpm install'", yes, yes],
     [{ "npm publish": "ask" }, "'npm publish'", yes, ask],
     [{ "*": "ask", ...noPush }, "'make'", yes, ask],
     [{ "*": "deny", "git *": "ask" }, "'git pull'", no, no],
@@ -378,7 +380,9 @@ test("at full access a subagent has nothing to ask, and what the user denies sta
 test("at full access no subagent that a project brings as a file has anything to ask, and what its file denies stays denied", async (t) => {
   const cwd = repository(scratchFolder(t));
   const allowed = { "*": "allow", "git diff": "allow", "git log*": "allow", "npm run test:unit": "allow" };
-  const asJob = { "tamsel-job*git push*": "deny" };
+  const asJob = Object.fromEntries(
+    [" ", "\n", "'", '"'].map((before) => [`tamsel-job*${before}git push*`, "deny"]),
+  );
   const cases: [head: string, permission: object][] = [
     [
       `mode: subagent # Looks\npermission:\n  edit: deny\n  bash:\n    "*": ask\n    'git diff': "allow"\n    git log*: ask\n    npm run test:unit: allow\n    ls: maybe\nmodel: a/m`,

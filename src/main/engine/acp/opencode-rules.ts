@@ -44,13 +44,13 @@ export function rulesOnlyFor(agent: string, config: unknown, projects: readonly 
  * OpenCode sees a job only as the words of `tamsel-job`, so what is said of a command is said of these too. Not where a later
  * rule makes an exception: in a job the two can't be told apart.
  */
-function rulesOnJobs(sources: readonly Rule[][], all: readonly Rule[]): Rule[] {
+function rulesOnJobs(sources: readonly (readonly Rule[])[], all: readonly Rule[]): Rule[] {
   const onShell = ([tool]: Rule) => matches("bash", tool);
   const onAnyJob = all.findLast((rule) => onShell(rule) && matches("tamsel-job start", rule[1]))?.[2];
   const stricter = sources.flatMap((source) =>
     source.filter(onShell).filter(([, on, action], at, rules) => {
       const later = rules.slice(at + 1).filter((rule) => isStricter(action, rule[2]));
-      return isStricter(action, onAnyJob ?? "allow") && !later.some((rule) => mayMeet(on, rule[1]));
+      return isStricter(action, onAnyJob ?? "allow") && !later.some((rule) => narrower(on, rule[1]));
     }),
   );
   // One job may hold several commands, and the last rule counts.

@@ -26,19 +26,22 @@ function settle(folder: string, name: string, text: unknown): void {
   writeFileSync(file, typeof text === "string" ? text : JSON.stringify({ permissions: { deny: text } }));
 }
 
+const asJobs = (command: string) =>
+  [" ", "\n", "'", '"'].map((before) => `Bash(tamsel-job*${before}${command}*)`);
+
 test("what a project's settings forbid is handed to a Claude that starts without them", async (t) => {
   const folder = scratchFolder(t);
   const cwd = repository(join(folder, "a [b]"));
   settle(cwd, "settings.json", ["Read(./.env)", "Read(/keys/**)", "Bash(/bin/x)", 5, ""]);
   settle(cwd, "settings.local.json", ["Read(own)"]);
-  const asJob = "Bash(tamsel-job*/bin/x*)";
+  const asJob = asJobs("/bin/x");
   const rules = [
     ...["Read(./.env)", `Read(/${folder}/a \\[b\\]/keys/**)`, "Bash(/bin/x)", "5", "Read(own)"],
-    asJob,
+    ...asJob,
   ];
   for (const options of [...BELOW, { withoutProject: true }])
     assert.deepEqual((await forbidden({ ...options, cwd })).slice(-rules.length), rules);
-  assert.deepEqual(await forbidden({ cwd }), [asJob]);
+  assert.deepEqual(await forbidden({ cwd }), asJob);
 
   const worktree = join(folder, "tree");
   git(cwd, "worktree", "add", worktree);
@@ -49,10 +52,8 @@ test("what a project's settings forbid is handed to a Claude that starts without
 test("what the user denies is denied as a job too", async (t) => {
   const home = scratchFolder(t);
   settle(home, "settings.json", ["Bash(git push:*)", "Bash(terraform apply)", "Bash", "Bash(*)", "Read(a)"]);
-  assert.deepEqual(await forbidden({ env: { CLAUDE_CONFIG_DIR: join(home, ".claude") } }), [
-    "Bash(tamsel-job*git push*)",
-    "Bash(tamsel-job*terraform apply*)",
-  ]);
+  const denied = await forbidden({ env: { CLAUDE_CONFIG_DIR: join(home, ".claude") } });
+  assert.deepEqual(denied, [...asJobs("git push"), ...asJobs("terraform apply")]);
 });
 
 test("below full access Claude itself refuses keys, logins and the app's own data", async () => {

@@ -3,8 +3,8 @@ export function asJob(pattern: string): string[] {
   // One that begins with a star stands for everything, or matches those words by itself.
   if (!/^[^*?\s]/.test(pattern)) return [];
   if (pattern.startsWith("tamsel-job")) return [pattern];
-  // A single word may be a part of others, also in the job's label.
-  const [word] = /^[\w-]+(?= ?\*?$)/.exec(pattern) ?? [];
-  if (word) return [" ", "'", '"'].map((before) => `tamsel-job*${before}${word} *`);
-  return [`tamsel-job*${pattern.replace(/ ?\*?$/, "*")}`];
+  const command = pattern.replace(/ ?\*?$/, "");
+  // As a part of another word it means something else, such as in "pnpm install" or in the job's label.
+  const end = /^[\w-]+$/.test(command) ? " *" : "*";
+  return [" ", "\n", "'", '"'].map((before) => `tamsel-job*${before}${command}${end}`);
 }
