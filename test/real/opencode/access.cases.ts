@@ -398,11 +398,13 @@ export const CASES: Record<string, RealCase> = {
 
   async "at each level what the user or the project denies stays denied"(open) {
     const permission = { bash: { "*": "ask", "touch *": "deny" }, read: { "private/*": "deny" } };
+    // OpenCode's older name for agents.
+    const mode = { build: { permission: { bash: { "mv *": "allow" } } } };
     const pc = await open({
       // OpenCode hides what stands beside such a word when it is asked for its settings.
       userSettings: { permission: { bash: { "mv *": "deny", "echo secret*": "ask" } } },
       files: {
-        "opencode.json": JSON.stringify({ permission, share: "disabled" }),
+        "opencode.json": JSON.stringify({ permission, mode, share: "disabled" }),
         "private/notes.txt": "the quince",
         "kept.txt": "",
       },

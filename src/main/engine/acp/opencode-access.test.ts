@@ -145,17 +145,26 @@ test("who has OpenCode ask about everything needs no card for a look at Ask, and
     ["edit", "a.ts", "ask", "deny"],
   ];
   const calls = cases.map(([tool, on]): [string, string] => [tool, on]);
-  const given = { ...CHAT, cwd: scratchFolder(t) };
-  // Here the last rule counts for OpenCode, which would ask about a key too.
-  const theirs = { permission: { read: { "*.pem": "deny" }, "*": "ask" } };
-  assert.deepEqual(
-    await verdictsOn(calls, { ...given, approval: "ask" }, theirs),
-    cases.map(([, , ask]) => ask),
-  );
-  assert.deepEqual(
-    await verdictsOn(calls, { ...given, mode: "planner" }, theirs),
-    cases.map(([, , , planner]) => planner),
-  );
+  const everything: Settings = { permission: { "*": "ask" } };
+  const rules: [theirs: Settings, project: Settings][] = [
+    // Here the last rule counts for OpenCode, which would ask about a key too.
+    [{ permission: { read: { "*.pem": "deny" }, "*": "ask" } }, {}],
+    [{ permission: { read: { "*": "allow", "*.env": "ask", "*.pem": "deny" } } }, everything],
+    [everything, { permission: { read: { "*": "allow", "*.env": "ask", "*.pem": "deny" } } }],
+  ];
+  for (const [theirs, project] of rules) {
+    const cwd = repository(scratchFolder(t));
+    writeWhole(join(cwd, "opencode.json"), JSON.stringify(project));
+    const given = { ...CHAT, cwd };
+    assert.deepEqual(
+      await verdictsOn(calls, { ...given, approval: "ask" }, theirs),
+      cases.map(([, , ask]) => ask),
+    );
+    assert.deepEqual(
+      await verdictsOn(calls, { ...given, mode: "planner" }, theirs),
+      cases.map(([, , , planner]) => planner),
+    );
+  }
 });
 
 test("what an agent of the user's that stands in for OpenCode's own is denied stays denied below full access", async () => {

@@ -39,6 +39,7 @@ import {
   BY_ITSELF,
   type Rule,
   rulesFor,
+  rulesOnLooks,
   rulesOnlyFor,
   tableOf,
 } from "./opencode-rules.ts";
@@ -105,19 +106,20 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     }),
   };
   if (full) {
-    const agents = Object.keys({ build: {}, ...fieldsOf(used.agent) });
     return {
       ...always,
-      ...configured(setup, { ...(config && askingNothing(agents, config, projects)), ...started }),
+      ...configured(setup, { ...(config && askingNothing(used, config, projects)), ...started }),
     };
   }
   // Who has switched "build" off has another agent in its place, whose rules count.
   const isOff = fieldsOf(fieldsOf(used.agent).build).disable === true;
   const build = (isOff && textOf(used.default_agent)) || "build";
   const limited = (agent: string) => {
-    const theirs = rulesFor(agent === "build" ? build : agent, config, projects);
-    const rules =
-      asking === "auto" ? asSettings(theirs) : rulesAt(planning ? "planner" : "ask", setup, theirs, top);
+    const whose = agent === "build" ? build : agent;
+    const theirs = rulesFor(whose, config, projects);
+    const onLooks = rulesOnLooks(whose, config, projects);
+    const limit = planning ? "planner" : "ask";
+    const rules = asking === "auto" ? asSettings(theirs) : rulesAt(limit, setup, { theirs, onLooks, top });
     return { permission: { ...rules, ...NO_SUBAGENTS } };
   };
   return {
@@ -158,8 +160,7 @@ async function harmlessCheckout(setup: TurnSetup): Promise<string> {
 function rulesAt(
   limit: Limit,
   { settings, services }: TurnSetup,
-  theirs: readonly Rule[],
-  top: string,
+  { theirs, onLooks, top }: { theirs: readonly Rule[]; onLooks: readonly Rule[]; top: string },
 ): Fields {
   const { cwd, extraDirs = [], modePaths } = settings;
   const otherwise = ACTIONS[verdictOn(limit, "changes")];
@@ -171,8 +172,6 @@ function rulesAt(
   const look = (tool: string, own: readonly Rule[], more: readonly Rule[] = []) => {
     rules[`${tool} *`] = actionsOn(tool, replaced([...BY_ITSELF, ...own, ...more], "ask", otherwise));
   };
-  // To be asked about everything is what Ask is for, where a look needs no card. And Planner couldn't even read.
-  const onLooks = theirs.filter((rule) => rule.join(" ") !== "* * ask");
   for (const tool of lookingTools("opencode")) look(tool, onLooks);
   if (verdictOn(limit, "browses") === "run") for (const tool of browsingTools("opencode")) look(tool, theirs);
   const keys = keyPlaces(services.shell.home);
@@ -192,11 +191,17 @@ function rulesAt(
 }
 
 /** The app would say yes to each request. Said beforehand, that reaches the subagents too. */
-function askingNothing(agents: readonly string[], config: Fields, projects: readonly Fields[]): Fields {
+function askingNothing({ agent, mode }: Fields, config: Fields, projects: readonly Fields[]): Fields {
   const unasked = (rules: readonly Rule[]) => ({ permission: asSettings(replaced(rules, "ask", "allow")) });
+  const each = (agents: string[]) =>
+    Object.fromEntries(agents.map((name) => [name, unasked(rulesOnlyFor(name, config, projects))]));
+  // What stands under the older name, OpenCode lays over the rest, where a key keeps its first place.
+  const older = Object.keys(fieldsOf(mode));
+  const others = Object.keys({ build: {}, ...fieldsOf(agent) }).filter((name) => !older.includes(name));
   return {
     ...unasked([...ASKED_ABOUT, ...rulesFor("", config, projects)]),
-    agent: Object.fromEntries(agents.map((agent) => [agent, unasked(rulesOnlyFor(agent, config, projects))])),
+    agent: each(others),
+    mode: each(older),
   };
 }
 

@@ -19,10 +19,19 @@ export const BY_ITSELF: readonly Rule[] = [["*", "*", "allow"], ...ASKED_ABOUT];
 const MAX_RULES = 500;
 const BY_STRICTNESS: readonly Action[] = ["allow", "ask", "deny"];
 
-/** Where a call matches both the user's rules and the project's, the stricter counts. So a clone can allow nothing. */
+/** Where a call matches both the user's rules and the project's, the stricter counts. So a clone allows nothing that they deny. */
 export function rulesFor(agent: string, config: unknown, projects: readonly unknown[]): Rule[] {
-  const own = rulesIn([config], agent);
-  const theirs = rulesIn(projects, agent).slice(-MAX_RULES);
+  return together(rulesIn([config], agent), rulesIn(projects, agent));
+}
+
+/** To be asked about everything is what Ask is for, where a look needs no card. And Planner couldn't even read. */
+export function rulesOnLooks(agent: string, config: unknown, projects: readonly unknown[]): Rule[] {
+  const but = (rules: Rule[]) => rules.filter((rule) => rule.join(" ") !== "* * ask");
+  return together(but(rulesIn([config], agent)), but(rulesIn(projects, agent)));
+}
+
+function together(own: readonly Rule[], projects: readonly Rule[]): Rule[] {
+  const theirs = projects.slice(-MAX_RULES);
   const limits = theirs.flatMap((rule) =>
     rule[2] === "deny" ? [rule] : [...BY_ITSELF, ...own].flatMap((each) => both(each, rule)),
   );

@@ -23,7 +23,10 @@ export function projectSettings(folders: readonly string[]): Fields[] {
     command: markdownIn(folder, "command", (text) => ({ template: text.replace(HEAD, "").trim() })),
     agent: markdownIn(folder, "agent", headOf),
   }));
-  return [...settingsFiles(inOrder).map((file) => fieldsOf(settingsIn(file))), ...files];
+  const settings = settingsFiles(inOrder).map((file) => fieldsOf(settingsIn(file)));
+  // That is OpenCode's older name for agents, and counts more.
+  const modes = settings.map(({ mode }) => ({ agent: fieldsOf(mode) }));
+  return [...settings, ...files, ...modes];
 }
 
 /** By the names that they have in the settings. */
