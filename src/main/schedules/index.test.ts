@@ -103,10 +103,16 @@ test("an agent proposes, the user turns it on, and its run can't schedule anythi
   const { prompt, repoPath, when, target } = schedules[0]!;
   const looser = { ...template, approvalLevel: "full" } as const;
   given(await pc.call({ op: "update", id, input: { prompt, repoPath, when, target, template: looser } }));
+  given(await pc.zp.chatSetModels({ ...own, mode: "planner" }));
   given(await pc.call({ op: "run", id }));
   await until(
     () => pc.engine.last.options.fullPermissions === true,
     "a run at the level that the user chose",
+  );
+  assert.equal(
+    pc.engine.last.options.mode,
+    "build",
+    "what was asked in its chat doesn't change the schedule",
   );
 });
 

@@ -175,7 +175,7 @@ function beginTurn(
   const address = addressOf(request);
   const saved = switchModels(services, address, chosenIn(request.settings), trigger);
   if (!saved) throw new Error(CHAT_GONE.error);
-  const asked = withinAccess(saved, request.settings);
+  const asked = withinAccess(asScheduled(saved, sent), request.settings);
   const settings = chatTurnSettings(services, address.repoPath, asked);
   // A turn that the CLI began by itself is that of the work.
   const aside = request.adopt
@@ -343,6 +343,11 @@ async function askAgent(
   return result.error === undefined ? result : { ...result, error: turn.redact(result.error) };
 }
 
+/** A run in a schedule's own chat works as the schedule says, also when the user has chosen Planner there for their questions. */
+function asScheduled(chat: ChatRecord, { request, trigger }: Pick<Turn, "request" | "trigger">): ChatRecord {
+  return { ...chat, mode: (trigger === "schedule" && request.settings?.mode) || chat.mode };
+}
+
 /**
  * Before a further run of the same turn, which may do no more than the chat may by then. Nothing when work in the background
  * holds its process with more.
@@ -353,7 +358,7 @@ async function keepToChat(
   agent: Pick<HeadlessAgent, "relaunch" | "sessionId">,
 ): Promise<SendOptions | undefined> {
   const { address, chat, cli, settings } = turn;
-  const now = withinAccess(chat, services.chats.readChat(address) ?? chat);
+  const now = withinAccess(chat, asScheduled(services.chats.readChat(address) ?? chat, turn));
   const { mode, approval, full, withoutProject } = chatTurnSettings(services, address.repoPath, now);
   if (mode !== settings.mode || approval !== settings.approval) {
     const limited = { ...settings, mode, approval, full, withoutProject };

@@ -193,7 +193,7 @@ export function switchThread(
   const moved = chats.setAside(address, aside);
   if (!moved || !cli || chats.currentKey(moved) === chats.currentKey(chat)) return chat;
   engine.stopSessions([chat.sessionId, address.chatId], { cli, keepHeld: true });
-  return withinAccess(moved, chat);
+  return { ...moved, approvalLevel: chat.approvalLevel, mode: chat.mode };
 }
 
 function countChanges(

@@ -94,7 +94,7 @@ export function setMode(modeId: string): void {
   redrawLimitOffers();
 }
 
-/** Without a chat on screen nothing is saved. The answer is not waited for: every message carries its settings. */
+/** Without a chat on screen nothing is saved. The answer is not waited for: the next message is read after these. */
 export function saveComposerSettings(values: Partial<ComposerSettings>): void {
   redraw.composer();
   const chat = activeChatRecord();
