@@ -116,6 +116,8 @@ export const CASES: Record<string, RealCase> = {
       [{ mode: "planner" }, []],
     ] as const) {
       const pc = await open({
+        // As Claude notes it in a terminal, when the user doesn't want to be asked again.
+        files: { ".claude/settings.local.json": '{"permissions":{"allow":["Write","Bash(touch:*)"]}}' },
         script: {
           Delegate: [
             [{ helper: "Count the files", background: true }],
@@ -133,7 +135,7 @@ export const CASES: Record<string, RealCase> = {
           ],
           "Count the lines": [
             [{ run: "until [ -e on ]; do sleep 0.1; done" }],
-            [{ run: "touch during; until [ -e over ]; do sleep 0.1; done" }],
+            [{ run: "true $(date) > during; until [ -e over ]; do sleep 0.1; done" }],
             [{ run: "touch after" }],
             [{ say: "There are nine." }],
           ],

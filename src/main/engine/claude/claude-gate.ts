@@ -11,10 +11,11 @@ import { type Effect, type Limit, type Verdict, verdictOn } from "../../../commo
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
+import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { isUsualIn, staysInside } from "../turn/start-up-paths.ts";
-import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
+import { asksToUseTool, notAsking } from "./claude-protocol.ts";
 import { readRule } from "./claude-rule.ts";
 import { mayBeAllowed } from "./users-rules.ts";
 
@@ -67,7 +68,6 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
   const { settings } = setup;
   const limit = limitOf(settings);
   if (!limit) return;
-  const decide = { planner: inPlanner, ask: atAsk }[limit];
   const judged = new Map<unknown, Judgement>();
   /** Agents that a typed command has started, such as "/review". Claude refuses them whatever it would have to ask about. */
   const silenced = new Set<unknown>();
@@ -82,9 +82,8 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
   async function answer(record: Fields, { input, tool_use_id: id }: Fields): Promise<void> {
     const { tool_name, tool_input, cwd, agent_id } = fieldsOf(input);
     judged.set(id, {});
-    const call = { tool: textOf(tool_name), input: fieldsOf(tool_input), folder: textOf(cwd) };
-    if (call.folder !== settings.cwd) folders.set(id, call.folder);
-    const judgement = await decide(call, setup).catch((): Judgement => ({ verdict: "refuse" }));
+    if (cwd !== settings.cwd) folders.set(id, textOf(cwd));
+    const judgement = await judge(fieldsOf(input), setup);
     judged.set(id, judgement);
     const { verdict, reason, input: updatedInput } = judgement;
     const isSilenced = silenced.has(agent_id);
@@ -95,12 +94,7 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
     }
     // A hook of the user's may put a line of its own in the place of the guarded one. Claude's question comes after it.
     const asksOnceMore = updatedInput && !isSilenced;
-    const decision = {
-      permissionDecision: asksOnceMore ? "ask" : verdict && DECISIONS[verdict],
-      permissionDecisionReason: reason,
-      updatedInput,
-    };
-    entry.respond(record, { hookSpecificOutput: { hookEventName: "PreToolUse", ...decision } });
+    entry.respond(record, decision(asksOnceMore ? "ask" : verdict, reason, updatedInput));
   }
 
   entry.gate = (record) => {
@@ -114,7 +108,7 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
       // Claude's mode or a rule has it ask once more about some of what was allowed here.
       const isAllowed = verdict === "run";
       if (isAllowed || limit === "planner") {
-        entry.respond(record, isAllowed ? { behavior: "allow", updatedInput: input } : NOT_ASKING);
+        entry.respond(record, isAllowed ? { behavior: "allow", updatedInput: input } : notAsking(request));
         return undefined;
       }
       const isAskedEachTime = verdict === "ask-each";
@@ -130,10 +124,34 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
     return undefined;
   };
 
-  const hooks = { PreToolUse: [{ hookCallbackIds: ["gate"], timeout: LONGEST_CARD_S }] };
-  void entry.request({ subtype: "initialize", hooks }, 0).then((outcome) => {
+  void askBeforeCalls(entry).then((outcome) => {
     if (!outcome.ok && !outcome.closed) end();
   });
+}
+
+/** From then on Claude asks before each call of each of its agents. */
+export function askBeforeCalls(entry: KeptProcess): Promise<Answer> {
+  const hooks = { PreToolUse: [{ hookCallbackIds: ["gate"], timeout: LONGEST_CARD_S }] };
+  return entry.request({ subtype: "initialize", hooks }, 0);
+}
+
+/** The answer for a process that nobody gates from its start. What is harmless is left to Claude. */
+export async function decisionOn(call: Fields, setup: TurnSetup): Promise<Fields> {
+  const { verdict, reason } = await judge(call, setup);
+  return verdict === "run" ? {} : decision(verdict, reason);
+}
+
+function decision(verdict?: Verdict, permissionDecisionReason?: string, updatedInput?: Fields): Fields {
+  const permissionDecision = verdict && DECISIONS[verdict];
+  const answer = { permissionDecision, permissionDecisionReason, updatedInput };
+  return { hookSpecificOutput: { hookEventName: "PreToolUse", ...answer } };
+}
+
+async function judge({ tool_name, tool_input, cwd }: Fields, setup: TurnSetup): Promise<Judgement> {
+  const limit = limitOf(setup.settings);
+  const call = { tool: textOf(tool_name), input: fieldsOf(tool_input), folder: textOf(cwd) };
+  const decide = limit && { planner: inPlanner, ask: atAsk }[limit];
+  return decide?.(call, setup).catch(() => ({ verdict: "refuse" })) ?? {};
 }
 
 function limitOf(settings: AgentSettings): Limit | undefined {

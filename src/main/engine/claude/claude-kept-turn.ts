@@ -35,6 +35,7 @@ import {
 } from "../turn/turn-result.ts";
 import type { BackgroundWork } from "./background-end.ts";
 import {
+  asksAtFullAccess,
   asksToUseTool,
   claudeMessage,
   claudeStartsTurn,
@@ -42,7 +43,7 @@ import {
   hasCompacted,
   isClaudeCommand,
   NOBODY_TO_ASK,
-  NOT_ASKING,
+  notAsking,
 } from "./claude-protocol.ts";
 import { claudeReader } from "./claude-reader.ts";
 import { readingIn, ruleForClaude } from "./claude-rule.ts";
@@ -117,9 +118,11 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     const { entry, turn } = this;
     const { maskSecrets, cwd } = turn.setup.settings;
     const request = fieldsOf(record.request);
-    if (!turn.stopped && !accessOf(turn.setup.settings).asking) {
-      const why = textOf(request.decision_reason);
-      entry.respond(record, { ...NOT_ASKING, message: `${why && `${why}. `}${NOT_ASKING.message}` });
+    const { asking, full } = accessOf(turn.setup.settings);
+    if (!turn.stopped && !asking) {
+      // Claude may have begun this turn when the chat could do less.
+      const isLate = turn.adopt && full && !entry.isUnlimited?.(undefined) && !asksAtFullAccess(request);
+      entry.respond(record, isLate ? { behavior: "allow", updatedInput: request.input } : notAsking(request));
       return true;
     }
     this.#asks.ask(record.request_id, {
@@ -241,7 +244,9 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   /** A card needs a turn that shows it, and an agent in the background may ask at any time. A command there never does. */
   get #mayBeAsked(): boolean {
     if (!accessOf(this.turn.setup.settings).asking) return false;
-    return this.#asks.any || this.#background.some(({ task_type }) => task_type !== "local_bash");
+    const mayAsk = ({ task_type, task_id }: Fields) =>
+      task_type !== "local_bash" && !this.entry.isUnlimited?.(task_id);
+    return this.#asks.any || this.#background.some(mayAsk);
   }
 
   #afterQuiet(act: () => void): void {

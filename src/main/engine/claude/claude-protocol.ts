@@ -20,10 +20,7 @@ const WITH_ONE_WORD = /^\s*\/(\S+)\s+[^\s=]+\s*$/;
 const COMPACT =
   /^\s*\/compact\s+((and|but|please|just|only)\s+)*([Kk]eep|[Ff]ocus on|[Pp]reserve|[Rr]etain|[Ss]ummari[sz]e)\s/;
 
-export const NOT_ASKING = {
-  behavior: "deny",
-  message: "Tamsel is not set to ask the user.",
-} satisfies ClaudeReply;
+const NOT_ASKING = "Tamsel is not set to ask the user.";
 
 /** For a request of a background agent whose turn has ended. */
 export const NOBODY_TO_ASK: ClaudeReply = {
@@ -91,6 +88,17 @@ export function hasCompacted(record: Fields): boolean {
 
 export function asksToUseTool(record: Fields): boolean {
   return fieldsOf(record.request).subtype === "can_use_tool";
+}
+
+/** With Claude's own reason, which may say how to go about it. */
+export function notAsking({ decision_reason }: Fields): ClaudeReply {
+  const reason = textOf(decision_reason).replace(/[^.]$/, "$&.");
+  return { behavior: "deny", message: `${reason} ${NOT_ASKING}`.trim() };
+}
+
+/** For a rule of the user's, or for a danger to which nobody may say yes for ever. All else it asks only when it may do less. */
+export function asksAtFullAccess(request: Fields): boolean {
+  return request.decision_reason_type === "rule" || request.suppress_always_allow_rule === true;
 }
 
 /** Where Claude itself wouldn't ask, the gate makes a request of the question that came before the call. */

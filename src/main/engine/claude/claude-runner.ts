@@ -1,18 +1,18 @@
 /** Finds or starts the process for a Claude chat's turn. The turn itself: `claude-kept-turn.ts`. */
 import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
-import { type Fields, fieldsOf, recordsOf } from "../../../common/rules/loose-json.ts";
+import type { Fields } from "../../../common/rules/loose-json.ts";
 import { type TurnResult, turnFailure } from "../agent-events.ts";
-import type { Access, AgentSettings } from "../agent-options.ts";
 import { type KeptProcess, launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool, Owner } from "../processes/kept-process-pool.ts";
-import { accessOf, type StartFacts } from "../setup/turn-argv.ts";
+import type { StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { type KeptRunner, ownerOf, type StartAhead, startEntry, takeForTurn } from "../turn/kept-runner.ts";
 import type { Turn } from "../turn/turn.ts";
 import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
 import { gateClaude } from "./claude-gate.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
-import { asksToUseTool, CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
+import { limitOwnTurns } from "./claude-own-turns.ts";
+import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 import { claudeShell } from "./claude-shell.ts";
 import { forbiddenIn } from "./forbidden.ts";
 
@@ -84,50 +84,8 @@ function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Own
   const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
   if (!entry) return undefined;
   gateClaude(entry, setup);
-  const onOwnTurn = () => limitOwnTurn(entry, setup.settings);
-  return Object.assign(entry, { sessionId, model: setup.choice.model, onOwnTurn });
-}
-
-/**
- * Claude begins a turn to report on its work in the background, and goes on with what that was for. The user may have chosen
- * since that the chat may do less. What works there from before keeps what it was started with.
- */
-function limitOwnTurn(entry: KeptProcess, started: AgentSettings): void {
-  const before = modeFor(started);
-  const now = modeFor(started.accessNow?.() ?? started);
-  if (now === before || now === "bypassPermissions") return;
-  const setMode = (mode: string) => void control(entry, { subtype: "set_permission_mode", mode });
-  const { gate } = entry;
-  setMode(now);
-  if (before === "bypassPermissions") entry.gate = gateNewAgents(entry);
-  entry.endLimit = () => {
-    Object.assign(entry, { endLimit: undefined, gate });
-    setMode(before);
-  };
-}
-
-/**
- * The mode is that of the whole process, so Claude now also asks for agents that were started at full access. They keep it. What
- * has another reason, such as a rule of the user's or a danger, would be asked about there too.
- */
-function gateNewAgents(entry: KeptProcess): KeptProcess["gate"] {
-  const begun = new Set<unknown>();
-  /** To one of them, maybe, with work that the chat may no longer do. */
-  let hasWritten = false;
-  return (record) => {
-    const { agent_id, input, decision_reason_type: reason = "mode" } = fieldsOf(record.request);
-    if (record.subtype === "task_started") begun.add(record.task_id);
-    hasWritten ||= recordsOf(fieldsOf(record.message).content).some(({ name }) => name === "SendMessage");
-    const isEarlier = agent_id && !begun.has(agent_id) && !hasWritten;
-    if (!asksToUseTool(record) || !isEarlier || reason !== "mode") return record;
-    entry.respond(record, { behavior: "allow", updatedInput: input });
-    return undefined;
-  };
-}
-
-function modeFor(options: Access): string {
-  const { planning, full, asking } = accessOf(options);
-  return planning ? "plan" : full ? "bypassPermissions" : asking === "auto" ? "auto" : "default";
+  limitOwnTurns(entry, setup);
+  return Object.assign(entry, { sessionId, model: setup.choice.model });
 }
 
 /** A process that does not confirm the switch is ended, and the turn gets a new one. */

@@ -25,6 +25,8 @@ export class KeptProcess extends LineProtocol {
   onOwnTurn?: () => void;
   /** Gives back what it was started with, when it may do less in that turn. */
   endLimit?: () => void;
+  /** Whether this agent in the background has full access, also where the turn has less. */
+  isUnlimited?: (agentId: unknown) => boolean;
   /** A turn that the CLI began by itself while it was parked, for the turn that takes the process next. */
   pendingLines: Fields[] = [];
 }

@@ -210,7 +210,7 @@ function claudeAccessWords(run: Run): string[] {
   const tools = [...lookingTools("claude"), ...browsingTools("claude"), ...when(kept, "Bash")];
   const hasNoOthers = planning || (asking === "ask" && !kept);
   return [
-    // At full access it asks only once the chat has less (`limitOwnTurn`).
+    // At full access it asks only once the chat has less (`limitOwnTurns`).
     ...when(level || (kept && !noTools), "--permission-prompt-tool", "stdio"),
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
     ...when(noTools || hasNoOthers, "--tools", noTools ? "" : tools.join(",")),
