@@ -85,6 +85,8 @@ function syncSendButton(pane: Pane): void {
   // A press that was meant for the answer would end a job of hours.
   if (square.dataset.ends !== ends) changedLate(square, ends === "all" ? STOP_AGAIN_MS : 0);
   square.dataset.ends = ends;
+  // It comes to where the arrow was, and whoever presses on and on still means that.
+  if (square.hidden && canStop && ends === "answer") changedLate(square);
   present(pane, square, { shown: canStop, live: !stopping });
   square.classList.toggle("is-working", !stopping);
   square.ariaBusy = String(stopping);

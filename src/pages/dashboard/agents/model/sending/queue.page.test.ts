@@ -545,7 +545,7 @@ test("the square ends the answer that is being written, and only then the job th
   );
 });
 
-test("once an answer has ended by itself, pressing Send again and again doesn't hold it up", async () => {
+test("once an answer has ended by itself, pressing Send again and again doesn't hold it up, nor stop the next", async () => {
   const turn = await turnWith();
   await person.type("Next");
   await justBeforePress(() => {
@@ -556,6 +556,12 @@ test("once an answer has ended by itself, pressing Send again and again doesn't 
   await justBeforePress(() => person.click(drawn("#agentSendBtn")));
   assert.deepEqual(sent(), ["go"]);
   assert.ok(!changedJustBefore(isDroppedUntil, drawn("#agentSendBtn")));
+  await until(() => !changedJustBefore(performance.now(), drawn("#agentSendBtn")));
+  const nextPressAt = performance.now() + 400;
+  await person.click(drawn("#agentSendBtn"));
+  await until(() => !drawn("#agentStopBtn").hidden);
+  assert.deepEqual(sent(), ["go", "Next"]);
+  assert.ok(changedJustBefore(nextPressAt, drawn("#agentStopBtn")), "it was meant for the arrow");
 });
 
 test("a press on the square that the end of the answer overtakes leaves the job beside it alone", async () => {
