@@ -384,7 +384,8 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
   function cut(chatId: string, dropped: readonly ChatMessage[]): void {
     const state = reviewed.get(chatId);
     if (!state) return;
-    state.brokenOff = null;
+    // What went on with that work and failed at once is sent again.
+    if (dropped.find(opensTurn)?.text !== GO_ON) state.brokenOff = null;
     for (const [stop, { anchorId }] of state.reviews)
       if (dropped.some(({ id }) => id === anchorId)) stop.abort();
     if (dropped.some(({ kind }) => kind === "review")) state.rounds = undefined;

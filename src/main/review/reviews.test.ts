@@ -326,9 +326,14 @@ test("a turn that goes on after failures is reviewed with all that was done sinc
     writeFileSync(file(name), `${name}\n`);
     return isWell ? undefined : { ok: false, error: "Broke off." };
   };
-  engine.next.push(writes("one", false), writes("two", false), writes("three", true), judges("APPROVED"));
+  engine.next.push(writes("one", false), writes("two", false), () => ({ ok: false, error: "Refused." }));
   await zp.chatSend({ ...chat, text: "Write three files" });
-  for (const _ of [2, 3]) await zp.chatSend({ ...chat, text: GO_ON_WORDS, display: GO_ON });
+  const goOn = () => zp.chatSend({ ...chat, text: GO_ON_WORDS, display: GO_ON });
+  for (const _ of [2, 3]) await goOn();
+  const { id: messageId } = onDisk(chat).messages.findLast(({ role }) => role === "user")!;
+  given(await zp.chatRewind({ ...chat, messageId, isSentAgain: true }));
+  engine.next.push(writes("three", true), judges("APPROVED"));
+  await goOn();
   await until(() => reviewRows().length === 1);
   assert.match(engine.last.prompt, /Request:\nWrite three files.*\+one.*\+three.*\+two/s);
 

@@ -181,7 +181,7 @@ function afterCut(
 }
 
 /** What the CLIs call it when they don't reach their service, or when it has a fault of its own. */
-const OUTAGE = /connect|network|server error|temporar/i;
+const OUTAGE = /connect|network|gateway|unavailable|server error|temporar/i;
 
 /**
  * Whether nothing but a failure goes, which may be over. One that stays when the message is sent again may come from what

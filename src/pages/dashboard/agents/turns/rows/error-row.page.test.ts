@@ -228,17 +228,22 @@ test("once a step was done the chat keeps it, and each button has the agent go o
     [limit({}), "Continue with Codex", "codex"],
     [error({ signedOut: "claude" }), "Try again", "claude"],
     [error({ agentsCut: true }), "Go on", "claude"],
-    // The answer to a press may meet the same limit, and what was done before is done all the same.
+    // The answer to a press may meet the same limit. Then that press is taken back, and not what was done before.
     [limit({ transient: true }), "Try again", "claude", user(GO_ON)],
     [limit({ transient: true }), "Try again", "claude", user("The job ended", { origin: "job" })],
   ] as const) {
     const chatId = await openWith([...begun, closing(), ...since, why]);
+    allowRewind();
     await person.click(buttons().find(({ textContent }) => textContent === press)!);
     await until(() => bridge.turns.has(chatId));
     const { text, display, settings } = bridge.turns.get(chatId)!.request!;
     assert.deepEqual([display, text], [GO_ON, GO_ON_WORDS]);
     assert.ok(settings?.coderChoiceId?.startsWith(cli));
-    assert.deepEqual(bridge.calls("chatRewind"), []);
+    const taken = since.flatMap((message) => (message.text === GO_ON ? message.id : []));
+    assert.deepEqual(
+      bridge.calls("chatRewind").map(([{ messageId }]) => messageId),
+      taken,
+    );
     bridge.turns.get(chatId)!.end("Done.");
   }
 });

@@ -119,11 +119,14 @@ export function tryAgain(chat: OpenedChat, { label = "Try again", filled = false
   return wayOn ? [{ label, filled, ...wayOn }] : [];
 }
 
-/** A message that failed at once is sent again. Once a step was done, the chat keeps it, and the agent goes on from there. */
+/**
+ * A message that failed at once is sent again. Once a step was done, the chat keeps it, and the agent goes on from there. When
+ * that fails at once too, it is what is sent again, since a second try in vain gets a new session.
+ */
 function takeUp(chat: OpenedChat): (Pick<Way, "tip"> & { take(): Promise<unknown> }) | undefined {
   const { id, isForeign, messages } = chat;
-  const isBegun = isWorkBegun(messages);
   const user = turnOpener(messages, messages.length);
+  const isBegun = isWorkBegun(user?.text === GO_ON ? messages.slice(messages.indexOf(user)) : messages);
   // What the app opened a turn with, as a job's report, must not go out as the user's words.
   if (isForeign || !user || (!isBegun && isReport(user))) return undefined;
   return {
