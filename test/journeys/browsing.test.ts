@@ -91,7 +91,12 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
 
   const upload = join(open.computer.home, "photo.png");
   writeFileSync(upload, "");
-  await page.click(row(3));
+  await until(async () => {
+    // The list of choices may still be on its way out, and takes a press for itself.
+    await page.click(row(3));
+    await sleep(1000);
+    return desktop.records.dialogs.length > 0;
+  }, "a box to choose a file in");
   await answerDialog(desktop, "Choose what to upload", [upload]);
   await hears("photo.png");
   const dropped = join(open.computer.home, "chart.png");

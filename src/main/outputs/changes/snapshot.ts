@@ -56,7 +56,8 @@ export async function snapshotWorktree(
   let budget = SNAPSHOT_TOTAL_BYTES;
   const states = await inBatches(paths, async (path): Promise<[string, FileState][]> => {
     const { content, ...state } = await fileState(join(root, path));
-    if (state.mtimeMs! > atMs) return [];
+    // The clock tells no parts of a millisecond.
+    if (Math.floor(state.mtimeMs!) > atMs) return [];
     if (!content || content.length > Math.min(budget, SNAPSHOT_FILE_BYTES)) return [[path, state]];
     budget -= content.length;
     return [[path, { ...state, content }]];
