@@ -180,6 +180,8 @@ async function live(number: number): Promise<void> {
       await visitor.use("#schedulerBody [data-action=new]");
       await visitor.sees(".schedule-sheet textarea:focus");
       const name = unique();
+      // What was typed there as the app was killed is back.
+      await visitor.press("Control+a");
       await visitor.type(name);
       await visitor.use("[data-analytics-id=scheduler_project_menu]");
       await pickItem(visitor, "DefaultFor chats outside a project");
