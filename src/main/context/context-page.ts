@@ -8,7 +8,7 @@ import type { Redactor } from "../../common/rules/redactor.ts";
 import { writeWhole } from "../base/files/whole-file.ts";
 import { regionTime } from "../base/region-time.ts";
 import { sanitizeId } from "../chats/index.ts";
-import { unlinkedProjectDir } from "../projects/index.ts";
+import { unlinkedStateFolder } from "../projects/index.ts";
 import { compactAtTokens, contextWindowOf, type Keeper } from "./keeper.ts";
 
 type Facts = Pick<Keeper, "agentLabel" | "isWriting">;
@@ -31,7 +31,7 @@ export function removeContextFile({ repoPath, chatId }: ChatAddress): void {
 }
 
 const contextFile = (repoPath: string, chatId: string) =>
-  unlinkedProjectDir(repoPath, "context", `${sanitizeId(chatId)}.md`);
+  unlinkedStateFolder(repoPath, "context", `${sanitizeId(chatId)}.md`);
 
 function contextPage(chat: ChatRecord, { agentLabel, isWriting }: Facts): string {
   const note = noteOf(chat);

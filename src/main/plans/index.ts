@@ -3,7 +3,7 @@
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Chats } from "../chats/index.ts";
-import { projectDir } from "../projects/index.ts";
+import { stateFolder } from "../projects/index.ts";
 import type { AgentCommand } from "../tools/index.ts";
 import type { TurnParticipant } from "../turns/index.ts";
 import { clearPlan, readPlan } from "./plan-file.ts";
@@ -42,5 +42,5 @@ export function createPlans({ chats }: { chats: Chats }): Plans {
 }
 
 function chatPlanFile({ repoPath, chatId }: ChatAddress): string {
-  return projectDir(repoPath, "plans", `${chatId.replaceAll(/[^\w.-]/g, "_")}.json`);
+  return stateFolder(repoPath, "plans", `${chatId.replaceAll(/[^\w.-]/g, "_")}.json`);
 }

@@ -5,13 +5,12 @@ import type { SessionRequest } from "../../common/contract/projects.ts";
 import type { PreparedSession } from "../../common/contract/records/project.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import { prepareSession, type SessionParts } from "./agent-workspace.ts";
 import { createGit, type Git, type UserPrograms } from "./git.ts";
 import { createOwnFolders, type OwnFolders } from "./own-folders.ts";
+import { prepareSession, type SessionParts } from "./prepare-session.ts";
 import { registerProjectOperations } from "./project-operations.ts";
 import { registerWorktreeOperations } from "./worktrees/worktree-operations.ts";
 
-export { sessionVariables } from "./agent-workspace.ts";
 export {
   defaultProjectPath,
   ensureDefaultProject,
@@ -23,14 +22,8 @@ export type { Git } from "./git.ts";
 export { isTracked, mayAssumeUnchanged } from "./git-index.ts";
 export { commitLogOf, memoryBranchOf, UNTITLED_SLUG } from "./memory-branch.ts";
 export type { OwnFolders } from "./own-folders.ts";
+export { sessionVariables } from "./prepare-session.ts";
 export { isPrivateMediaFolder } from "./private-folders.ts";
-export {
-  MANAGED_EXCLUDES,
-  projectDir,
-  STATE_EXCLUDES,
-  unlinkedPath,
-  unlinkedProjectDir,
-} from "./project-dir.ts";
 export {
   checkProjectFolder,
   FOLDER_UNREADABLE,
@@ -41,6 +34,13 @@ export {
   rewriteRootPath,
 } from "./project-folder.ts";
 export { findRepoRoots, type RepoRoot } from "./repositories-inside.ts";
+export {
+  MANAGED_EXCLUDES,
+  STATE_EXCLUDES,
+  stateFolder,
+  unlinkedPath,
+  unlinkedStateFolder,
+} from "./state-folder.ts";
 export { listWorktrees, WORKTREE_DIR_NAME } from "./worktrees/git-worktrees.ts";
 export { getWorktreeStatus, PATHSPEC } from "./worktrees/working-tree.ts";
 export { planWorktreeRepair } from "./worktrees/worktree-links.ts";

@@ -2,9 +2,9 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import { textOf } from "../../common/rules/loose-json.ts";
 import type { Os } from "../../platform/desktop.ts";
 import { type PageRegistry, refusalOf } from "../base/page-registry.ts";
-import { prepareSession, type SessionParts } from "./agent-workspace.ts";
 import { ensureDefaultProject } from "./default-project.ts";
 import { type PickerParts, pickProjectFolder } from "./folder-picker.ts";
+import { prepareSession, type SessionParts } from "./prepare-session.ts";
 import { initProjectGit } from "./project-git-init.ts";
 
 type ProjectParts = SessionParts & PickerParts & { os: Os; home: string };

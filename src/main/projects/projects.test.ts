@@ -19,9 +19,9 @@ import { createAgentShell } from "../clis/launch/index.ts";
 import { agentsFor, given, openAgents } from "../turns/agents.fixture.ts";
 import { ensureDefaultProject, isDefaultProjectPath } from "./default-project.ts";
 import { createGit } from "./git.ts";
-import { migrateProjectDir, projectDir } from "./project-dir.ts";
 import { checkProjectFolder } from "./project-folder.ts";
 import { isTooBroad } from "./project-git-init.ts";
+import { migrateStateFolder, stateFolder } from "./state-folder.ts";
 import { branchNameFrom } from "./worktrees/branch-names.ts";
 
 const NEEDS_LINKS = { skip: process.platform === "win32" };
@@ -29,23 +29,23 @@ const NEEDS_LINKS = { skip: process.platform === "win32" };
 test("an older state folder is used until it could be renamed", (t) => {
   const project = scratchFolder(t);
   const log: string[] = [];
-  assert.equal(projectDir(project, "chats"), join(project, ".tamsel", "chats"));
+  assert.equal(stateFolder(project, "chats"), join(project, ".tamsel", "chats"));
   const legacy = made(project, ".quenbar");
 
   assert.equal(
-    migrateProjectDir(
+    migrateStateFolder(
       project,
       (line) => log.push(line),
       () => assert.fail("held open"),
     ),
     legacy,
   );
-  assert.equal(projectDir(project), legacy);
-  migrateProjectDir(project, (line) => log.push(line));
+  assert.equal(stateFolder(project), legacy);
+  migrateStateFolder(project, (line) => log.push(line));
   made(legacy);
-  migrateProjectDir(project, (line) => log.push(line));
+  migrateStateFolder(project, (line) => log.push(line));
 
-  assert.equal(projectDir(project), join(project, ".tamsel"));
+  assert.equal(stateFolder(project), join(project, ".tamsel"));
   assert.deepEqual(log, [
     `project dir migration deferred (.quenbar) in ${project}: held open`,
     `migrated project dir .quenbar -> .tamsel in ${project}`,

@@ -1,12 +1,12 @@
 /** A project's chats are one JSON file each in its state folder, with an index beside them for the lists. */
 import { basename, join } from "node:path";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
-import { projectDir } from "../../projects/index.ts";
+import { stateFolder } from "../../projects/index.ts";
 
 export const INDEX_FILE = "index.json";
 
 export function chatsDir(repoPath: string): string {
-  return projectDir(repoPath, "chats");
+  return stateFolder(repoPath, "chats");
 }
 
 export function chatPath({ repoPath, chatId }: ChatAddress): string {

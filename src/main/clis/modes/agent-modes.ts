@@ -1,7 +1,7 @@
 /** A chat's mode decides whether its agent may change anything, and which standing prompt its turns carry. */
 import { join } from "node:path";
 import type { OutputMode } from "../../../common/contract/records/clis.ts";
-import { projectDir } from "../../projects/index.ts";
+import { stateFolder } from "../../projects/index.ts";
 import { BUILD_PROMPT, MAP_PATH, PLANNER_PROMPT, PROOF_DIR } from "./mode-prompts.ts";
 
 interface Mode extends OutputMode {
@@ -82,7 +82,7 @@ export function modesArgument(): string {
 /** Takes the project's own folder, never the chat's: a map kept in a worktree would be deleted with it. */
 export function modePaths(projectRoot: string, chatId: string): ModePaths | null {
   if (!projectRoot.trim()) return null;
-  const stateDir = projectDir(projectRoot);
+  const stateDir = stateFolder(projectRoot);
   return {
     stateDir,
     mapPath: join(stateDir, "understanding.md"),

@@ -13,7 +13,7 @@ import { runProgram } from "../../base/programs/run-program.ts";
 import { askAsChat } from "../../base/sockets/socket-client.ts";
 import type { Environment } from "../../base/system.ts";
 import { countFromTool } from "../../base/tool-analytics.ts";
-import { projectDir } from "../../projects/index.ts";
+import { stateFolder } from "../../projects/index.ts";
 import { search } from "../recall/pick.ts";
 import { formatFull, formatLine, normalizeEntry, SEARCHABLE } from "../store/lesson.ts";
 import {
@@ -321,7 +321,7 @@ function branchToWrite({ words, branch }: Call): Promise<string> {
 }
 
 function findRepoRoot(folder: string): string {
-  if (existsSync(projectDir(folder, "memory")) || existsSync(join(folder, ".git"))) return folder;
+  if (existsSync(stateFolder(folder, "memory")) || existsSync(join(folder, ".git"))) return folder;
   return dirname(folder) === folder ? "" : findRepoRoot(dirname(folder));
 }
 

@@ -1,6 +1,12 @@
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { isFolder, isTracked, PROJECT_GONE, unlinkedPath, unlinkedProjectDir } from "../../projects/index.ts";
+import {
+  isFolder,
+  isTracked,
+  PROJECT_GONE,
+  unlinkedPath,
+  unlinkedStateFolder,
+} from "../../projects/index.ts";
 
 /** A project's memory folder that was found to be the user's own. It may not exist yet. */
 export interface MemoryPlace {
@@ -14,7 +20,7 @@ export interface MemoryPlace {
  */
 export async function memoryOf(repoPath: string): Promise<MemoryPlace> {
   if (!isFolder(repoPath)) throw new Error(PROJECT_GONE);
-  const folder = unlinkedProjectDir(repoPath, "memory");
+  const folder = unlinkedStateFolder(repoPath, "memory");
   const isSubmodule = [folder, dirname(folder)].some((path) => isRepository(join(path, ".git")));
   if (isSubmodule || (existsSync(folder) && (await isTracked(folder))))
     throw new Error(`Git tracks ${folder}, so it may have come with a clone, and Tamsel does not use it.`);

@@ -4,7 +4,7 @@ import type { SQLInputValue } from "node:sqlite";
 import { isUntitled } from "../../../common/rules/chats/agent-chat-name.ts";
 import { fieldsOf, parseJson, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { readJsonFile } from "../../base/files/whole-file.ts";
-import { projectDir } from "../../projects/index.ts";
+import { stateFolder } from "../../projects/index.ts";
 import { similarity, tokenize } from "../recall/words.ts";
 import { type Database, databaseOf } from "./database.ts";
 import type { MemoryPlace } from "./place.ts";
@@ -95,7 +95,7 @@ export async function getTask(place: MemoryPlace, typed: string): Promise<TaskRe
 
 /** A chat often gets its name after its first tasks were saved. */
 export function withCurrentNames({ repoPath }: MemoryPlace, tasks: TaskRecord[]): TaskRecord[] {
-  const index = readJsonFile(projectDir(repoPath, "chats", "index.json"));
+  const index = readJsonFile(stateFolder(repoPath, "chats", "index.json"));
   const chats = recordsOf(fieldsOf(index.state === "read" && index.value).chats);
   return tasks.map((task) => {
     const agentName = textOf(chats.find(({ id }) => id === task.sessionId)?.agentName).trim();

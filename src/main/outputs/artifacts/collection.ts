@@ -6,7 +6,7 @@ import type { ChatAddress, ChatRecord } from "../../../common/contract/records/c
 import { ARTIFACT_GROUPS, type ArtifactItem } from "../../../common/contract/records/outputs.ts";
 import { mayLookUp } from "../../base/files/network-paths.ts";
 import { CHAT_GONE, type Chats, sanitizeId } from "../../chats/index.ts";
-import { isInside, projectDir } from "../../projects/index.ts";
+import { isInside, stateFolder } from "../../projects/index.ts";
 import type { Surroundings } from "../changes/collect.ts";
 import { homePath } from "../changes/repositories.ts";
 import { changedDocuments, ownDocuments, proofOf, STATE_DIRS } from "./changed-documents.ts";
@@ -44,7 +44,7 @@ export async function chatArtifacts(
     const first = candidates.get(file.path) ?? file;
     candidates.set(file.path, { ...first, created: first.created || file.created });
   }
-  const proofFolder = join(projectDir(address.repoPath, "proof"), sanitizeId(chat.id));
+  const proofFolder = join(stateFolder(address.repoPath, "proof"), sanitizeId(chat.id));
   const walk = await changedDocuments(needs, [proofFolder, cwd], windows);
   const unnamed = walk.files.filter((path) => !candidates.has(path));
   for (const path of await ownDocuments(needs, unnamed, () => chatsMeanwhile(needs, address, windows)))

@@ -10,8 +10,8 @@ import type { RepoFolder, WorktreeRow } from "../../../common/contract/records/p
 import type { Os } from "../../../platform/desktop.ts";
 import { reasonOf } from "../../base/page-registry.ts";
 import type { Git } from "../git.ts";
-import { LEGACY_DIRS, MANAGED_EXCLUDES, NEW_DIR, STATE_EXCLUDES } from "../project-dir.ts";
 import { checkProjectFolder, isFolder } from "../project-folder.ts";
+import { LEGACY_DIRS, MANAGED_EXCLUDES, NEW_DIR, STATE_EXCLUDES } from "../state-folder.ts";
 import { branchNameFrom, freeSlug } from "./branch-names.ts";
 import {
   createWorktree,

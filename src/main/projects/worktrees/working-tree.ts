@@ -4,8 +4,8 @@ import { join, resolve } from "node:path";
 import type { WorktreeStatus } from "../../../common/contract/records/project.ts";
 import { withoutLineEnd } from "../../base/files/lines.ts";
 import type { Git } from "../git.ts";
-import { LEGACY_DIRS, NEW_DIR } from "../project-dir.ts";
 import { isFolder } from "../project-folder.ts";
+import { LEGACY_DIRS, NEW_DIR } from "../state-folder.ts";
 
 export const PATHSPEC = [
   "--",

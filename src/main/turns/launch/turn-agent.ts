@@ -3,7 +3,7 @@ import { makeFolderWithin } from "../../base/files/whole-file.ts";
 import { isReadOnly, modePaths } from "../../clis/modes/index.ts";
 import { chatScopes } from "../../clis/variables/index.ts";
 import { type AgentOptions, CLAUDE_CHAT_ENV } from "../../engine/index.ts";
-import { isInside, unlinkedProjectDir } from "../../projects/index.ts";
+import { isInside, unlinkedStateFolder } from "../../projects/index.ts";
 import { modeTold } from "../heard.ts";
 import type { Launch } from "../participant.ts";
 import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
@@ -93,7 +93,7 @@ function outOfReach({ address, settings }: Launch, cwd: string, names: string[])
   if (settings.full || isReadOnly(settings.mode)) return [];
   return names.flatMap((name) => {
     try {
-      const folder = unlinkedProjectDir(address.repoPath, name);
+      const folder = unlinkedStateFolder(address.repoPath, name);
       if (isInside(folder, cwd)) return [];
       makeFolderWithin(address.repoPath, folder);
       return folder;

@@ -3,7 +3,7 @@ import { Worker } from "node:worker_threads";
 import type { AgentUsageSummary, UsageLogin } from "../../../common/contract/records/usage.ts";
 import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
 import { workerFile } from "../../base/programs/worker-file.ts";
-import { projectDir } from "../../projects/index.ts";
+import { stateFolder } from "../../projects/index.ts";
 import type { AgentUsageDay } from "./cloud-days.ts";
 import { cleanRepoPaths } from "./usage-rows.ts";
 import type { Question } from "./usage-worker.ts";
@@ -44,7 +44,7 @@ export function createUsageSummaryReader(clock: Clock, keptIn: string) {
   async function ask<Answer>(repoPaths: unknown, question: Question): Promise<Answer> {
     const folders = cleanRepoPaths(repoPaths).map((repoPath) => ({
       repoPath,
-      chatsDir: projectDir(repoPath, "chats"),
+      chatsDir: stateFolder(repoPath, "chats"),
     }));
     const answer = Promise.withResolvers<unknown>();
     cancelEnd();

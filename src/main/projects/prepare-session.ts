@@ -6,14 +6,14 @@ import type { PreparedSession } from "../../common/contract/records/project.ts";
 import { splitChoiceId } from "../../common/rules/clis/agent-clis.ts";
 import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import type { Log } from "../base/reporting.ts";
+import { isFolder, PROJECT_GONE } from "./project-folder.ts";
 import {
   MANAGED_EXCLUDES,
-  migrateProjectDir,
+  migrateStateFolder,
   NEW_DIR,
-  projectDirName,
   STATE_EXCLUDES,
-} from "./project-dir.ts";
-import { isFolder, PROJECT_GONE } from "./project-folder.ts";
+  stateFolderName,
+} from "./state-folder.ts";
 import { branchNameFrom } from "./worktrees/branch-names.ts";
 import {
   type MadeWorktree,
@@ -43,8 +43,8 @@ export async function prepareSession(
   const repoPath = textOf(request.repoPath);
   if (!isFolder(repoPath)) return { ok: false, error: PROJECT_GONE };
   // A save that is still queued would make the old folder anew, where nobody looks any more.
-  if (projectDirName(repoPath) !== NEW_DIR && (await flushProject(repoPath)))
-    migrateProjectDir(repoPath, (line) => log(`[tamsel] ${line}`));
+  if (stateFolderName(repoPath) !== NEW_DIR && (await flushProject(repoPath)))
+    migrateStateFolder(repoPath, (line) => log(`[tamsel] ${line}`));
 
   const agentName = textOf(request.agentName).trim();
   if (!agentName) return { ok: false, error: "Give the agent a name." };

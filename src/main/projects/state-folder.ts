@@ -14,16 +14,16 @@ export const STATE_EXCLUDES = [NEW_DIR, ...LEGACY_DIRS].map((name) => `${name}/`
 export const MANAGED_EXCLUDES = [".claude/settings.local.json"];
 
 /** Creates nothing and remembers nothing: ask at the moment of use, and a migration is seen at once. */
-export function projectDir(repoPath: string, ...segments: string[]): string {
-  return join(repoPath, projectDirName(repoPath), ...segments);
+export function stateFolder(repoPath: string, ...segments: string[]): string {
+  return join(repoPath, stateFolderName(repoPath), ...segments);
 }
 
 /**
  * A path in the project's own folder that is written to. Throws when any step of it is a link, which a clone may have
  * brought.
  */
-export function unlinkedProjectDir(repoPath: string, ...segments: string[]): string {
-  return unlinkedPath(repoPath, projectDirName(repoPath), ...segments);
+export function unlinkedStateFolder(repoPath: string, ...segments: string[]): string {
+  return unlinkedPath(repoPath, stateFolderName(repoPath), ...segments);
 }
 
 export function unlinkedPath(root: string, ...segments: string[]): string {
@@ -35,7 +35,7 @@ export function unlinkedPath(root: string, ...segments: string[]): string {
   }, root);
 }
 
-export function projectDirName(repoPath: string): string {
+export function stateFolderName(repoPath: string): string {
   return [NEW_DIR, ...LEGACY_DIRS].find((name) => existsSync(join(repoPath, name))) ?? NEW_DIR;
 }
 
@@ -43,8 +43,8 @@ export function projectDirName(repoPath: string): string {
  * Gives an older state folder the current name, and returns the folder to use. It is renamed and never copied: half
  * a copy of chats in use would be worse than trying again another time.
  */
-export function migrateProjectDir(repoPath: string, log: Log, rename = renameSync): string {
-  const name = projectDirName(repoPath);
+export function migrateStateFolder(repoPath: string, log: Log, rename = renameSync): string {
+  const name = stateFolderName(repoPath);
   const current = join(repoPath, NEW_DIR);
   if (name === NEW_DIR) return current;
 
