@@ -31,7 +31,7 @@ export interface UpkeepParts {
   fetchModelList(): Promise<unknown>;
 }
 
-/** Until then the dashboard is still loading, and needs the processor more. */
+/** How long the dashboard may take to load. Until then it needs the processor more. */
 const SETTLED_MS = 2_000;
 const FIRST_UPDATE_MS = 60_000;
 const UPDATE_EVERY_MS = 6 * 3_600_000;
@@ -114,7 +114,7 @@ export function createUpkeep(
         profiles,
         clock,
         analytics,
-        // Where nothing is tried unasked, a model without a verdict or a first try is not being checked.
+        // If nothing is checked unasked, a model that was never tried isn't shown as being checked.
         modelChecks: () =>
           claude.modelChecks().filter(({ state, reason }) => actsUnasked || state !== "checking" || reason),
         onRefresh: () => void claude.request({ trigger: "refresh", retestRejected: true, isWished: true }),

@@ -6,7 +6,7 @@ import type { TokenUsage } from "../../common/contract/records/usage.ts";
 
 /** What happens in a turn, by kind, in about the order of a turn. */
 interface Happenings {
-  /** A program that takes its time to open is being opened, or with "" no longer. */
+  /** A program is being opened, which takes a while. With an empty name it is over. */
   opening: { program: string; isUpdating?: true };
   /** May repeat; the last one is the session to resume. */
   session: { sessionId: string };
@@ -46,7 +46,7 @@ interface Happenings {
   retry: { message: string; recovered?: true };
   /** `resetsAt` is in Unix seconds, 0 when not given. */
   "rate-limit": { status: "rejected" | "allowed_warning"; message: string; resetsAt: number };
-  /** The backup model has answered. A switch to one that then fails as well is not told. */
+  /** The backup model has answered. No event tells of a switch to one that then fails too. */
   "model-fallback": { asked: string; model: string; trigger?: string; text?: string };
   /** About this send only; never saved. */
   note: { text: string };
@@ -62,7 +62,7 @@ interface Happenings {
   "join-returned": { id: string; reason: ReturnReason };
   /** For product analytics only. */
   "product-tool": { tool: ProductTool };
-  /** From whoever wraps an agent and waits for its jobs, never from the engine. */
+  /** From `jobs/turn/job-turn.ts`, which wraps an agent and waits for its jobs. Never from the engine. */
   "job-wait": { waiting: boolean };
   /** The same words come once in a turn. With `signedOut` the CLI has named its login as the cause, whatever the words. */
   error: { message: string; signedOut?: true };
@@ -107,15 +107,15 @@ export type Resumable = "unfinished" | "background-cut" | "background-unresolved
 
 /** What became of background agents that didn't answer within the turn. */
 export interface BackgroundEnds {
-  /** Those that were stopped before they answered; with `workCut`, work that they handed on. */
+  /** The agents that were stopped before they answered, or with `workCut` the work that they handed on. */
   agentsCut: string[];
   workCut: boolean;
   agentsStoppedByUser: string[];
 }
 
 /**
- * How a turn ended. It is `ok` when nothing went wrong, also while the user is waited for, and `outcome` says how. Of
- * the others, a stopped turn is no failure either.
+ * How a turn ended, which `outcome` says. It is `ok` when nothing went wrong, also if the agent now waits for
+ * the user. A stopped turn isn't `ok`, but is no failure either.
  */
 export type TurnResult = (WentWell | WentOtherwise) & {
   sessionId?: string;
@@ -130,9 +130,9 @@ type WentWell = { ok: true; error?: undefined } & (
       agentsLeft?: true;
       agentsStoppedByUser?: string[];
     }
-  /** From whoever waits for an agent's jobs: one still runs, and the agent needs the user first. */
+  /** From `jobs/turn/job-turn.ts`: a job still runs, and the agent needs the user first. */
   | { outcome: "needs-user" }
-  /** From the same: the user's next message ended the wait for a job, which still runs. */
+  /** From there too: the user's next message ended the wait for a job, which still runs. */
   | { outcome: "released" }
 );
 
@@ -147,7 +147,7 @@ type WentOtherwise = { ok: false } & (
 
 type TurnFailure = {
   outcome: "failed";
-  /** A sentence for the user, but for a crash and the time limit. */
+  /** A sentence for the user, except after a crash or at the time limit. */
   error: string;
 } & (
   | { failure: "error" }
@@ -157,7 +157,7 @@ type TurnFailure = {
   | { failure: "cli-limit" }
   /** The process died in the middle of the turn. `error` is then its last words. */
   | { failure: "crash" }
-  /** It ended before its answer. `resumable` is empty where resuming the session can't finish it. */
+  /** The turn ended before its answer. `resumable` is empty where resuming the session can't finish it. */
   | ({ failure: "cut-short"; resumable: Resumable | "" } & BackgroundEnds)
 );
 

@@ -21,7 +21,7 @@ export interface SendOptions {
   images?: readonly ImageBlock[];
   /** The paths of the files that the user has attached. The agent may read these. */
   attached?: readonly string[];
-  /** Asked when all waits are over and the agent is about to begin. A sentence for the user fails the turn. */
+  /** Asked when all waits are over, right before the agent begins. A text fails the turn, as its error. */
   objection?: () => Promise<string>;
   /** Sends nothing, and runs the turn that the chat's process began by itself to report on its background agents. */
   adopt?: boolean;
@@ -57,7 +57,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
   /** The next turns run with these options, in the same session. */
   relaunch(options: AgentOptions): void {
     this.#settings = settingsFrom(options);
-    // What it said may no longer hold.
+    // What the standing prompt said may no longer hold.
     this.standingSent = false;
   }
 
@@ -111,7 +111,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     return true;
   }
 
-  /** False when the request is not open, or the decision is none of the user's. */
+  /** False when the request is not open, or when `decision` isn't one that a user can make. */
   answerApproval(requestId: string, decision: string, message = ""): boolean {
     return this.#approvals.answerApproval(requestId, decision, message);
   }

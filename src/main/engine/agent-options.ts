@@ -7,16 +7,18 @@ import { CODEX_EXIT_WAIT_MS, TURN_TIMEOUT_MS, WARM_QUIET_MS } from "./engine-con
 import type { KeptProcess } from "./processes/kept-process.ts";
 
 /**
- * A copy of something that the CLI printed, with the secrets in it masked, and each line of one that has several. The
- * engine applies it where it cuts, splits or escapes a text, because after that a secret is no longer recognised.
+ * Copies something that the CLI printed, with its secrets masked. Each line of a longer secret is masked by
+ * itself too. The engine calls this wherever it cuts, splits or escapes a text, because a secret can't be
+ * recognised after that.
  */
 export type MaskSecrets = (value: unknown) => unknown;
 
-/** How the app judges a command of an agent below full access, where the agent's own CLI can't be left to. */
+/** How the app judges an agent's commands below full access, where that can't be left to the agent's CLI. */
 export interface ShellLooks {
   /**
-   * What to run in the place of a line that only looks, and nothing for any other. It is the line itself where that is
-   * harmless as it stands. `folder` is where it would begin, in a shell that may have read the user's start-up files.
+   * Resolves with what to run in the place of a line that only looks, and with undefined for any other. It is
+   * the same line if that is harmless as written. `folder` is where the line would begin, in a shell that may
+   * have read the user's start-up files.
    */
   lineFor(line: string, folder: string): Promise<string | undefined>;
 }
@@ -32,19 +34,22 @@ export interface AgentOptions {
   env?: Environment;
   /** Only an explicit false turns it off. */
   fullPermissions?: boolean;
-  /** The user hasn't said yes to what the project's own settings name. Below full access they are left out in any case. */
+  /**
+   * Leaves out the project's own settings: the user hasn't allowed what they start. Below full access they
+   * are left out in any case.
+   */
   withoutProject?: boolean;
-  /** The user has said yes to them, so a change in them counts at once. */
+  /** The user has allowed the project's own settings, so a change in them counts at once. */
   trustsProject?: boolean;
   /** Counts only below full access, and never in a lean or read-only run. */
   approval?: ApprovalLevel | "";
-  /** What the chat may do by the time of the call. */
+  /** What the chat may do at the time of this call. The user may have changed it since the start. */
   accessNow?(): Access;
   /** The session to resume; none starts a new conversation. */
   sessionId?: string;
   /** Without a `sessionId`: the session that the new one begins as a copy of. Only Claude and Codex can. */
   copyOf?: string;
-  /** That session was given the standing prompt already. */
+  /** The session in `sessionId` has been given the standing prompt already. */
   standingSent?: boolean;
   effort?: string;
   fast?: boolean;
@@ -54,9 +59,9 @@ export interface AgentOptions {
   mode?: string;
   modePaths?: ModePaths | null;
   extraDirs?: readonly string[];
-  /** Those of them that the user has added to the chat. */
+  /** Those of `extraDirs` that the user has added to the chat. */
   addedFolders?: readonly string[];
-  /** The checkouts in `cwd`, with its own. */
+  /** All Git checkouts in `cwd`, including its own. */
   repositoriesInside?(): Promise<string[]>;
   /** 0 is no limit at all, as a chat turn has. */
   timeoutMs?: number;
@@ -80,7 +85,7 @@ export interface AgentOptions {
   agentWatch?: { attach(entry: KeptProcess): void };
   /** What the app adds to Claude's hooks, in the form of its settings. */
   claudeHooks?: object;
-  /** What the chat's own browser tab shows now. `allow` is for a yes that was asked for while it showed this. */
+  /** What the chat's browser tab shows now. `allow` makes the user's yes hold on this page's site. */
   openPage?(): (OpenPage & { allow(): void }) | undefined;
   maskSecrets?: MaskSecrets;
   warmQuietMs?: number;

@@ -82,7 +82,7 @@ export const CLI_ENGINES: CliEngines = {
     argv: grokArgv,
     env: () => GROK_ENV,
     standingOnArgv: true,
-    // Elsewhere it reads its standard input as a file.
+    // On other systems, Grok reads its standard input as if it were that file.
     promptInFile: (_prompt, os) => os === "win32",
     observeWork: observeGrokWork,
   },
@@ -96,7 +96,7 @@ export const CLI_ENGINES: CliEngines = {
   kimi: {
     ...acpEngine(KIMI),
     argv: kimiArgv,
-    // Its command line is the only other way in, and every user of the computer can read that.
+    // Otherwise the prompt would stand on Kimi's command line, which every user of the computer can read.
     promptInFile: () => true,
     recipient: CLI_FACTS.kimi.label,
   },

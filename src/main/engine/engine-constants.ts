@@ -32,8 +32,8 @@ export const UNNAMED_ERROR = "The agent reported an error.";
 export const LONG_BREAK_MS = 5000;
 
 /**
- * In tokens, until the CLI measures it. The smallest of each family, so that the context meter fills too early
- * (a nuisance) rather than too late (lost work).
+ * Each CLI's context window in tokens, assumed until the CLI measures it. It is the smallest among the CLI's
+ * models, so that the context meter fills too early (a nuisance) rather than too late (lost work).
  */
 export const CONTEXT_WINDOWS = {
   claude: 200_000,

@@ -34,11 +34,12 @@ export interface EngineServices {
   /** Undefined for a CLI that keeps no processes. */
   poolOf(cli: AgentCli): KeptProcessPool | undefined;
   /**
-   * Makes an empty folder where there is nothing, so that a sandbox can keep it so until the app quits. An empty one that
-   * is there was left by an app that was killed.
+   * Makes an empty folder where there is nothing yet. A sandbox can keep a folder from being written only if
+   * it exists. The folder goes when the app quits. An empty one that is there already was left by an app that
+   * was killed.
    */
   holdFolder(path: string): void;
-  /** For programs that the app writes for its agents, until it quits. No sandbox may write there. */
+  /** The folder of programs that the app writes for its agents until it quits. No sandbox may write there. */
   ownPrograms(): string;
   /** Throws when the system refuses at once. */
   start(cli: AgentCli, launch: Launch, cwd: string): CliProcess;

@@ -57,7 +57,7 @@ export class Puppet extends EventEmitter {
     for (const record of records) this.stdout.emit("data", `${JSON.stringify(record)}\n`);
   }
 
-  /** Returns the newest control request of this kind. */
+  /** Answers the newest control request of this kind. */
   async answer(subtype: string, response: object | "refuse" = {}): Promise<void> {
     const asked = this.heard.findLast((record) => fieldsOf(record.request).subtype === subtype);
     assert.ok(asked, `It was never asked to ${subtype}.`);
@@ -66,7 +66,7 @@ export class Puppet extends EventEmitter {
     await setImmediate();
   }
 
-  /** Something else holds its pipes. */
+  /** The process exits, but its pipes stay open, because a child of it still holds them. */
   exit(code: number | null): void {
     if (this.exited) return;
     this.exited = true;
@@ -142,7 +142,7 @@ export function puppetEngine({
     let result: TurnResult | undefined;
     const sent = agent.send(prompt, how).then((ended) => (result = ended));
     await setImmediate();
-    // OpenCode's checkout is asked of the real git first. One may lie above all scratch folders.
+    // For OpenCode, the engine first asks the real git, if a checkout lies above all scratch folders.
     if (
       options.choiceId?.startsWith("opencode") &&
       existsSync(join(upwardsInCheckout(options.cwd ?? "/").at(-1)!, ".git"))

@@ -39,7 +39,7 @@ export interface HeadlessEngineOptions
 
 export interface Processes {
   spawn(launch: Launch, cwd: string): ChildProcess;
-  /** To the process and all it started. */
+  /** Sends the signal to the process and to all that it has started. */
   signal(child: ChildProcess, signal: NodeJS.Signals): void;
 }
 
@@ -74,7 +74,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     exiting: new ExitingProcesses(clock),
     poolOf: (cli) => pools[cli],
     holdFolder(path) {
-      // A turn whose process was ended may still try another way.
+      // During the quit, a turn whose process was ended may still try to start a one-shot run.
       if (closed) return;
       // Where the app can't write, an agent can't either.
       attempt(() => {
@@ -138,7 +138,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       return pools[cli]?.isHeldOtherwise(accessKey(turn), owner) ?? false;
     },
 
-    /** Ends that process, when the chat won't run its turn. */
+    /** Ends the process that has begun a turn by itself, when the chat won't run that turn. */
     dropAdoptable(cli: AgentCli, sessionId: string, chatId: string): void {
       pools[cli]?.takeAdoptable({ sessionId, chatId })?.process.kill();
     },
@@ -161,14 +161,14 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     endProcesses,
 
     /**
-     * Ends every process for good, and resolves when they are gone. Each leads a group of its own, so the app's end
-     * would not be theirs. Stop the running turns first, or they end as failures.
+     * Ends every process for good, and resolves when they are gone. Each leads a process group of its own, so
+     * it would outlive the app. Stop the running turns first, or they end as failures.
      */
     async closeAll(): Promise<void> {
       closed = true;
       for (const pool of poolsOf(AGENT_CLIS)) pool.closeAll();
       await endProcesses();
-      // Somebody may have put something there, or taken it away.
+      // This fails for a folder that isn't empty any more, or is gone. Both are fine.
       for (const folder of heldFolders) attempt(() => rmdirSync(folder));
       if (ownPrograms) await rm(ownPrograms, { recursive: true, force: true }).catch(() => {});
     },

@@ -33,7 +33,7 @@ export type { ImageBlock, JoinRequest } from "./turn/turn.ts";
 type ContextQuestion = Parameters<typeof readClaudeContextReport>[1];
 
 export interface Engine extends Domain, Omit<HeadlessEngine, "setMemoryPressure" | "endIdle" | "closeAll"> {
-  /** Whoever starts an agent CLI hands it the child. */
+  /** Hand it every agent CLI that you start outside of the engine, with `ownChildProcess`. */
   readonly ownership: Ownership;
   memoryPressure(): MemoryPressure;
   /** Claude's own account of what fills a thread. It costs no model call. */

@@ -3,7 +3,7 @@ import type { AgentCli } from "../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../common/rules/loose-json.ts";
 import type { ProductTool } from "./agent-events.ts";
 
-/** The first that fits counts, so an MCP tool is told by where it leads. */
+/** The first that fits counts. So an MCP tool counts by its server, as in `mcp__browser__read`. */
 const CATEGORIES: [RegExp, ProductTool["category"]][] = [
   [/bash|shell|exec|command/, "shell"],
   [/browser/, "browser"],
@@ -15,7 +15,7 @@ const CATEGORIES: [RegExp, ProductTool["category"]][] = [
 const SHOWS_SKILL = /\btamsel-skills\s+show\s/;
 const CODEX_TOOLS = ["commandexecution", "filechange", "mcptoolcall", "customtoolcall"];
 
-/** The tools that a record tells of. For the other CLIs, the turn's events tell as much. */
+/** The tools that a record of these three CLIs tells of. For the others, the turn's events tell as much. */
 export function productTools(cli: AgentCli, record: Fields): ProductTool[] {
   if (cli === "claude") return claudeTools(record);
   if (cli === "codex") return codexTools(record);

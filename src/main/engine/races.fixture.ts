@@ -19,7 +19,7 @@ type Random = ReturnType<typeof seededRandom>;
 export interface Player {
   choiceIds: string[];
   chats: number;
-  /** Beside those that every CLI must reach. */
+  /** Endings that this CLI's turns must reach, beside those that every CLI must. */
   endings?: string[];
   /** It may end any turn as cancelled, which counts as a stop. */
   cancelsItself?: true;

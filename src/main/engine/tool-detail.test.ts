@@ -61,7 +61,7 @@ test("a path with a drive is shortened too, whichever way its separators and let
 test("a path of nothing but slashes holds nobody up", () => {
   const startedAt = performance.now();
   toolDetail(`a${"/".repeat(200_000)}b`, { cwd: "/work" });
-  // Looked at again from each of them, it takes a minute.
+  // It takes a minute if the path is gone through again from each slash.
   assert.ok(performance.now() - startedAt < 10_000);
 });
 

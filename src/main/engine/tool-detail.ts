@@ -1,6 +1,6 @@
 /**
- * One line about what a tool call acted on, for every CLI: "what", or "what · summary". It is saved with the tool's
- * row and split again at that dot by those who draw and search the rows, so its form is fixed.
+ * One line about what a tool call acted on, for every CLI: "what", or "what · summary". It is saved with the
+ * tool's row, and the code that draws and searches rows splits it at that dot. So its form is fixed.
  */
 import { homedir } from "node:os";
 import { basename } from "node:path";

@@ -158,7 +158,7 @@ test("a process is started ahead once a minute, just as the message will launch 
   assert.equal((await app.open(chat)).mode, "build", "nothing is saved");
 
   await app.zp.chatSend({ ...chat, text: "Go", settings });
-  // Functions are made anew each time.
+  // Compared as JSON, because the functions among them are made anew each time.
   assert.equal(JSON.stringify(app.engine.last.options), JSON.stringify(launch));
 });
 

@@ -165,7 +165,7 @@ export function openAgents(
   const pushed: { channel: string; payload: unknown }[] = [];
   const log: string[] = [];
   const faults: unknown[] = [];
-  /** All others are as the settings have them. */
+  /** The switches that a test sets. All others are as the settings have them. */
   const switches: Partial<Record<SwitchName, boolean>> = {};
   const dialog = { chosen: [] as string[], asked: [] as (OpenOptions | SaveOptions)[] };
   mkdirSync(repoPath, { recursive: true });

@@ -62,7 +62,7 @@ test("a login that is removed while its agent works leaves no sign-in behind", a
   given(await app.zp.profileSetActive(profile));
   const chat = await app.newChat();
   const sending = app.zp.chatSend({ ...chat, text: "Hello" });
-  // Earlier it may still be writing the session's first record there.
+  // Before this row, the CLI may still be writing the session's first record into that folder.
   await until(async () => rowsOf(await app.open(chat)).includes("tool: npm test"));
   given(await app.zp.profileRemove(profile));
   stage.release("removed");

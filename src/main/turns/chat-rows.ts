@@ -21,7 +21,7 @@ export function chatRows(
   address: ChatAddress,
   fieldsFor: (draft: MessageDraft) => Partial<ChatMessage>[],
 ) {
-  /** The last news that waits. */
+  /** Resolves when all news that had to wait has been told. */
   let held: Promise<void> | undefined;
 
   function tell(news: ChatNews): void {
@@ -44,13 +44,13 @@ export function chatRows(
     const message = chats.appendMessage(address, completed(draft));
     if (!message) return null;
     const news: ChatNews = { kind: "message", message, ...(joinId && { joinId }) };
-    // A disk that refuses has been reported by then, and the turn's end tries it again.
+    // If the disk refuses the words, that is reported elsewhere, and the turn's end tries again.
     if (message.kind === "text") tellAfter(chats.flushWords(address), news);
     else tell(news);
     return message;
   }
 
-  /** When the disk doesn't take it, the chat stays as it was and the window hears nothing. */
+  /** When the disk doesn't take the message, the chat stays as it was and the window hears nothing. */
   async function addFlushed(draft: MessageDraft) {
     const saved = await chats.appendFlushed(address, completed(draft));
     if (saved.ok) tell({ kind: "message", message: saved.message });

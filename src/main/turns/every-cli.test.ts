@@ -7,7 +7,7 @@ import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../common/rules/clis/ag
 import { given } from "./agents.fixture.ts";
 import { CHOICES, standInChat } from "./stand-in-chat.fixture.ts";
 
-/** The variable that makes every turn a process of its own. Kimi's such run tells of neither tools nor tokens. */
+/** By CLI, the variable that makes each turn a one-shot run. Kimi's tells of neither tools nor tokens. */
 const ONE_SHOT = [
   ["codex", "TAMSEL_CODEX_EXEC"],
   ["agy", "TAMSEL_AGY_ONESHOT"],

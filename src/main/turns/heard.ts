@@ -1,6 +1,7 @@
 /**
- * What the agent's thread knows is noted once the agent has shown that it read the message, and no earlier: a CLI that
- * still starts, fails or is signed out takes the words along. Whatever isn't noted is told with the next message.
+ * What the agent's thread knows is noted only once the agent has shown that it read the message. Words that
+ * were sent to a CLI which fails at its start, or is signed out, are lost. Whatever isn't noted is told with
+ * the next message.
  */
 import type { ThreadKnowledge } from "../../common/contract/records/chat.ts";
 import { isSignOutLine } from "../../common/rules/clis/agent-signed-out.ts";
@@ -20,8 +21,8 @@ const SIGNS: ReadonlySet<AgentEvent["kind"]> = new Set([
 ]);
 
 /**
- * Listens to the CLI's agent itself, since whoever wraps it says words of their own. To be called with the result when
- * the agent has returned.
+ * Listens to the CLI's agent itself, because the agents that wrap it say words of their own. Call the
+ * returned function with the result when the agent has returned.
  */
 export function followHearing(
   { chats }: TurnServices,
@@ -29,13 +30,16 @@ export function followHearing(
   agent: ChatAgent,
 ): (result: TurnResult) => void {
   const { address, request, chat, knows, threadKey } = turn;
-  // A turn that the CLI began by itself was sent nothing, and a command goes alone.
+  // Whether the agent gets the briefing: not in a turn that its CLI began by itself, nor with a command.
   let isBriefed = !request.adopt;
-  /** A summary has the conversation, and so the chats that it began with. */
+  /**
+   * The CLI has summed up its thread. The summary covers the conversation, and so the earlier chats that it
+   * was told of, but nothing else.
+   */
   let isSummedUp = false;
   let isHeard = false;
   let isOver = false;
-  /** Those of the agent's last run that was heard. */
+  /** The settings of the agent's last run that has shown such a sign. */
   let { settings } = turn;
 
   function told(): ThreadKnowledge["told"] {

@@ -63,7 +63,10 @@ export type { TurnSwitch } from "./turn-services.ts";
 
 type ReviewerQuestion = Pick<AutoQuestion, "address" | "choiceId" | "stop"> & { size: ReviewedSize };
 
-/** A report asks the agent to mend what failed. That would go on with the very work that was stopped. */
+/**
+ * Added to a report after Stop. By itself a report asks the agent to mend what failed, which would go on with
+ * the very work that was stopped.
+ */
 const ONLY_TELL =
   "Your work for the user was stopped, and they have not asked you to go on with it. Whatever is said above, only tell them the result: change nothing and start nothing.";
 
@@ -81,26 +84,27 @@ export interface Turns extends Domain {
   /** Takes the same road as a message from the window, and answers when the turn is over. */
   send(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome>;
   /**
-   * Answers only when the agents and jobs that the turn has left at work are over too, with how the last of it ended.
-   * Nobody but the sender tells the user of that. A turn that asks the user something is answered at once.
+   * Like `send`, but answers only when the agents and jobs that the turn has left at work are over too, with
+   * the outcome of the last of them. Only the sender tells the user of that. A turn that asks the user
+   * something is answered at once.
    */
   runErrand(request: ChatSendRequest, trigger: TurnTrigger): Promise<TurnOutcome>;
-  /** Has the chat's agent report on what went on for these errands. Without any, the report is one of its own. */
+  /** Has the chat's agent report on the work of these errands. Without any, it is an errand of its own. */
   report(request: ChatSendRequest, errands: readonly Errand[]): Promise<TurnOutcome>;
   /** Does what the Stop button does. */
   stop(address: ChatAddress): Promise<Stopped>;
   isAnswering(chatId: string): boolean;
-  /** Nobody in the chat works for now: its agent waits for the user, or for what it has left at work. */
+  /** The chat's agent does nothing for now: it waits for the user, or for a helper or job still at work. */
   isWaiting(chatId: string): boolean;
-  /** Where the chat's next turn would run. It reaches only the helpers that were started there. */
+  /** The thread of the chat's next turn, which reaches only the helpers that were started on it. */
   nextSession(repoPath: string, chat: ChatRecord): string;
-  /** Masks the chat's secrets in lines of a file, where one of several lines may show only in part. */
+  /** Masks the chat's secrets in lines of a file, where a secret of several lines may show only in part. */
   lineMasker(address: ChatAddress): (text: string) => string;
   /** A turn runs, or work after one, or a job, a review or a background agent. */
   isWorking(chatId: string): boolean;
-  /** Its tab was closed, also while it still works. Nothing is made ready for a next message then. */
+  /** The chat's tab was closed, also while it still works. Nothing is made ready for a next message then. */
   isClosed(chatId: string): boolean;
-  /** What goes on outside the turns, of all chats. */
+  /** The work that goes on outside the turns, for all chats. */
   readonly work: WorkRecord;
   /** Ends the processes that wait for the chat's next message, with the background agents in them. */
   endChatProcesses(address: ChatAddress): void;
@@ -110,7 +114,7 @@ export interface Turns extends Domain {
   forgetDeletedChat(address: ChatAddress): void;
   /** What is kept under a project's path, such as its variables, follows the folder. */
   moveRepoPath(from: string, to: string): void;
-  /** The variables of a row that was deleted, or of a whole project. A chat's go with the chat. */
+  /** Drops the variables of a deleted worktree row, or of a whole project. A chat's go with the chat. */
   forgetVariables(scope: { repoPath: string; worktreeId: string }): void;
   /** Where the chat's agent works. */
   folderOf(repoPath: string, chat: ChatRecord): string;
@@ -125,7 +129,7 @@ export interface Turns extends Domain {
   redactorFor(address: ChatAddress): Redactor;
   /** The variables that the user has set for the chat, without any login's. */
   userVariablesOf(address: ChatAddress): Record<string, string>;
-  /** This domain's own, for the app's list. */
+  /** This domain's own participants, for the app's list. */
   readonly participants: ReturnType<typeof ownParticipants>;
   /** Claude's own account of what fills the chat's thread. It costs no model call. */
   readClaudeContext(

@@ -61,7 +61,7 @@ async function talk(known: ChatAddress | undefined): Promise<never> {
   const chat = known && random.below(4) > 0 ? known : await app.newChat();
   if (chat !== known) promise(chat.chatId, []);
   for (;;) {
-    // What follows in such a chat is written beside it.
+    // A chat this long has a journal, into which all that follows is written.
     const text = random.below(4) ? "Go on" : "Go on. ".repeat(20_000);
     const { ok, error } = await app.zp.chatSend({ ...chat, text });
     if (!ok) throw new Error(error);

@@ -41,7 +41,7 @@ test("killed at any moment, the app loses nothing it promised", async (t) => {
     platform: "node",
     format: "esm",
   });
-  // It looks for this one beside its own file, too.
+  // The bundle looks for this file beside its own, too.
   copyFileSync(join(import.meta.dirname, "../base", QUICK_SHELL), join(scratch, QUICK_SHELL));
 
   const totals = { promised: 0, indexBehind: 0, journals: 0 };

@@ -87,7 +87,7 @@ export class TurnRunner extends HookRunner<TurnHooks> {
     this.members = participants.begin(turn);
   }
 
-  /** By participant. */
+  /** What each participant has told the agent's thread, by the participant's name. */
   told(): Record<string, string[]> {
     const lists = this.members.map((member) => [member.name, this.guarded(member, "told", [])] as const);
     return Object.fromEntries(lists.flatMap(([name, list]) => (list ? [[name, [...list]]] : [])));
@@ -111,7 +111,10 @@ export class TurnRunner extends HookRunner<TurnHooks> {
     for (const disposal of disposals) this.onDispose(disposal);
   }
 
-  /** Nothing more follows the turn. A helper's rows may be written for hours yet, and would keep the whole chat in memory. */
+  /**
+   * Drops the hooks when nothing more follows the turn. A helper may write rows for hours yet, and the hooks
+   * would keep the whole chat in memory.
+   */
   release(): void {
     this.members = [];
   }

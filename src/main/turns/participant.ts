@@ -30,8 +30,8 @@ export interface TurnParticipant {
    */
   begin?(turn: Turn): TurnHooks | undefined;
   /**
-   * Takes what the app has written out of a folder's own settings for agents, with all that looks like it. The user is about
-   * to be asked about the rest.
+   * Removes what the app has written into a folder's own settings for agents, and all that looks like it. The
+   * user is about to be asked about the rest.
    */
   tidySettings?(folder: string): Awaitable<void>;
   /**
@@ -41,7 +41,8 @@ export interface TurnParticipant {
    */
   launch?(launch: Launch): Awaitable<LaunchAdditions | undefined>;
   /**
-   * A fresh thread is about to be handed the conversation. A note that is saved by now stands in for what it covers.
+   * Called before a fresh thread is handed the conversation. A context note that is saved when this ends
+   * stands in for the messages that it covers.
    */
   beforeHandover?(turn: Turn): Promise<void>;
   /** Why a message needs a launch of its own, and so can't join the running turn. */
@@ -53,7 +54,7 @@ export interface TurnParticipant {
     address: ChatAddress,
   ): Promise<ImageBlock[] | undefined>;
 
-  /** The jobs that it runs for the chat, for the window's poll of one that is on screen. */
+  /** The participant's jobs for the chat. The window polls for them while the chat is on screen. */
   processesOf?(address: ChatAddress): Awaitable<RunningJob[] | undefined>;
   /** The chat's tab was closed, whether or not the chat has work to finish first. */
   tabClosed?(address: ChatAddress): void;
@@ -84,25 +85,32 @@ export interface TurnHooks {
    */
   prepare?(): Awaitable<void>;
   /**
-   * Text for the agent to read before the message, once everybody is prepared. The disk may still be taking the message.
-   * Asked only where one is sent. All are asked at once, and their texts joined in order. A command of the agent's CLI
-   * goes without them, and whatever isn't `told` then has to come with the next message.
+   * Text for the agent to read before the message. Asked once everybody is prepared, when the message may
+   * still be on its way to the disk, and never in a turn without a message. All are asked at once, and their
+   * texts joined in order. A command of the agent's CLI goes without them, and whatever isn't `told` then has
+   * to come with the next message.
    */
   brief?(): Awaitable<string | undefined>;
-  /** Text about the message itself, as `brief` is asked. It goes right before the user's words, so they are no command. */
+  /**
+   * Text about the message itself, asked for like `brief`. It goes right before the user's words, which then
+   * can't be a command.
+   */
   explain?(): Awaitable<string | undefined>;
   /**
-   * Another model of the chat's CLI for this turn. Asked once the message is saved, and as `brief` is. Join and
+   * Another model of the chat's CLI for this turn, asked for like `brief` once the message is saved. Join and
    * start-ahead go by the chat's stored model, so the participant stores its choice too.
    */
   chooseModel?(): Awaitable<Pick<ChatRecord, "coderChoiceId" | "effort"> | undefined>;
   /** A sentence for the user fails the turn before its agent is made. */
   objection?(): string | undefined;
   /**
-   * An agent that stands in for the given one. The list's first participant wraps innermost. When its `send` fails, the
-   * given agent is stopped and the turn fails. A start-ahead is not wrapped: what the process needs goes into `launch`.
-   * Who sends more than the turn's message awaits `beforeFurtherRun` each time, and sends with what that answers: the user
-   * may have chosen meanwhile that the chat may do less. Without an answer, only another turn can go on.
+   * An agent that stands in for the given one. The list's first participant wraps innermost. When its `send`
+   * fails, the given agent is stopped and the turn fails. A start-ahead is not wrapped: what the process
+   * needs goes into `launch`.
+   *
+   * A wrapper that sends more than the turn's message awaits `beforeFurtherRun` each time, and sends with the
+   * options that it returns: the user may have lowered the chat's access in the meantime. If it returns none,
+   * only another turn can go on.
    */
   wrap?(agent: ChatAgent, beforeFurtherRun: BeforeFurtherRun): ChatAgent;
   /** The last moment before the agent works, such as for a snapshot. All are asked at once. */
@@ -118,9 +126,7 @@ export interface TurnHooks {
   told?(): readonly string[] | undefined;
   /** Rows that are added here still reach the disk before `turn-end`. */
   afterClosingRow?(end: TurnEnd): void;
-  /**
-   * The turn is on disk and the window has heard `turn-end`. What is answered goes to the sender.
-   */
+  /** The turn is on disk and the window has heard `turn-end`. What this returns goes to the sender. */
   ended?(end: TurnEnd): Partial<RunReport & { error: string }> | undefined;
 
   /** Work for when the chat is idle again, each piece after the one before it. A closed tab waits for it. */

@@ -18,7 +18,10 @@ export interface ReceivedMessage {
   attachments: Attachment[];
 }
 
-/** A message may be one from a chat's file, sent again. So what stands nowhere on the screen stays out of it. */
+/**
+ * The message as it was sent, without characters that no screen shows. The words may come from a chat's file,
+ * which the user sends again.
+ */
 export function receivedMessage({ text, display, attachments }: ChatWords): ReceivedMessage {
   const files = attachmentsOf(attachments);
   return {

@@ -107,7 +107,7 @@ test("a thread that was summed up is told the app's instructions anew, and the c
   for (const [standingSent, ...events] of [
     [true, { kind: "command" }],
     [false, { kind: "command" }, { kind: "summed-up" }],
-    // Its window was full.
+    // The thread's window was full.
     [false, { kind: "text", text: "I read" }, { kind: "summed-up" }],
   ] as [boolean, ...AgentEvent[]][]) {
     engine.next.push((agent) => agent.tell(...events, { kind: "text", text: "Done." }) ?? { ok: true });

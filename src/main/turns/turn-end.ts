@@ -28,7 +28,7 @@ export function closeTurn(services: TurnServices, run: TurnRun, result: TurnResu
   const { seen } = events;
   const { signedOut, quotaText } = events.finish(result);
   const closingRow = saveClosingRow(services, turn, seen, result);
-  // From now on the other agents' cards offer this one again.
+  // From now on, the limit cards of other agents offer this one again.
   if (result.ok) services.profiles.noteAnswered(turn.cli, turn.settings.loginId);
   const why =
     (signedOut && saySignedOut(services, turn, result)) || (quotaText && quotaFriendlyText(quotaText));
@@ -59,7 +59,7 @@ export async function endTurn(
 ): Promise<{ end: TurnEnd; outcome: TurnOutcome }> {
   const { address, rows } = turn;
   const failure = await chats.flushChat(address);
-  // No row: it would be saved with the first save that works, and stay.
+  // Told without a row, which would be saved with the first save that works, and stay.
   if (failure) rows.tell({ kind: "unsaved", text: whyNotSaved(failure) });
   const end = failure ? { ...closed, result: turnFailure(NOT_SAVED) } : closed;
   const { result, usage } = end;
@@ -103,7 +103,7 @@ function saveClosingRow(
     byQuit: (result.outcome === "stopped" && services.runtimes.isQuitting) || undefined,
     usage: seen.usage,
     durationMs: now - turn.startedAt,
-    // Beside this run's own figures, so that adding closing rows up counts each run once.
+    // The whole turn's figures, beside this run's own. So adding closing rows up counts each run once.
     ...(carried && {
       turn: { durationMs: now - carried.startedAt, usage: addUsage(carried.usage, seen.usage) },
     }),
@@ -118,7 +118,10 @@ function saveClosingRow(
   });
 }
 
-/** The chat keeps asking for fast mode: credits or a cooldown can come back. */
+/**
+ * What the closing row says when fast mode was refused. The chat keeps asking for it, since credits or a
+ * cooldown can come back.
+ */
 function refusedSpeed(
   { cli, settings, rows }: Turn,
   { fastServed, fastNotice }: TurnFacts,

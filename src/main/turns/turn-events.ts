@@ -37,9 +37,9 @@ export class TurnEvents {
   readonly #trouble: TurnTrouble;
   readonly #liveUsage: { input: number; output: number };
   #threadId: string;
-  /** Words that read like a sign-out. They were only the agent's own if the turn goes on. */
+  /** Words that read like a sign-out, held back. If the turn goes on, they were only the agent's own. */
   #heldSignOutLine: MessageDraft | null = null;
-  /** An agent that outlives its turn would repeat words that the turn's end has saved. */
+  /** The turn's end has saved all words. An agent that outlives its turn would repeat them. */
   #finished = false;
 
   constructor(services: TurnServices, turn: Turn, hooks: TurnRunner) {
@@ -72,7 +72,7 @@ export class TurnEvents {
   finish(result: TurnResult): Holdup {
     this.#finished = true;
     if (result.ok || result.outcome === "stopped") this.#saveHeldSignOutLine();
-    // Not every CLI says that a call has ended, but what was cut off leaves no good turn.
+    // Not every CLI says that a call has ended. In a turn that went well, all have.
     if (result.ok) for (const toolUseId of this.#openCalls) this.#toolRuns(toolUseId, false);
     this.#hooks.call("beforeClosingRow", result);
     return this.#trouble.finish(result);
@@ -181,8 +181,8 @@ export class TurnEvents {
     if (!messageId) return;
     if (running) this.#openCalls.add(toolUseId);
     else this.#openCalls.delete(toolUseId);
-    // The window has its own news of that. The saved row is for whoever takes the work up. After Stop a CLI answers the
-    // calls that it cut off too, which doesn't make them done.
+    // The saved row is for an agent that takes the work up later. The window gets news of its own below.
+    // After Stop a CLI also answers the calls that it has cut off, which doesn't make them done.
     if (running || !this.#turn.stopped.aborted)
       this.#services.chats.updateMessage(this.#turn.address, messageId, { running: running || undefined });
     this.#turn.rows.tell({ kind: "tool-runs", messageId, running });

@@ -33,13 +33,16 @@ function maskedDeep<Value>(value: Value, redact: Redactor): Value {
   return redact.deep(value, OWN_FIELDS);
 }
 
-/** For what a tool was given and what it changed. A change comes line by line, so each line of a secret is one too. */
+/**
+ * Masks what a tool was given and what it changed. A change comes line by line, so each line of a secret is
+ * masked by itself too.
+ */
 export function toolCallMasker(secrets: readonly string[]): (value: unknown) => unknown {
   const lines = secrets.flatMap((secret) => secret.split("\n")).map((line) => line.trim());
   return redactor([...secrets, ...lines]).deep;
 }
 
-/** For the events of one run, in their order. A fragment may come back shorter, or empty, and the next one longer. */
+/** Masks the events of one run, in order. A fragment may come back shorter, or empty, and the next longer. */
 export function createEventMasker({
   redact,
   stopped,

@@ -61,7 +61,7 @@ export function registerTurnOperations(
   registry.handle(members.chatApproval, (_, answer) => answerApproval(services, answer));
   registry.handle(members.chatPrewarm, async (_, request) => {
     const address = addressOf(request);
-    // The first key after a long rest must not wait until a long chat is read.
+    // Loaded beforehand, so that the first key after a long rest doesn't wait until a long chat is read.
     await services.chats.loadChat(address);
     return prewarmChat(services, { ...request, ...address });
   });
@@ -184,8 +184,9 @@ function afterCut(
 const OUTAGE = /connect|network|gateway|unavailable|server error|temporar/i;
 
 /**
- * Whether nothing but a failure goes, which may be over. One that stays when the message is sent again may come from what
- * the thread holds: a service objects to that in words that nobody knows yet, and would do so for ever.
+ * Whether only a failure is taken out, and one that may be over. A failure that came again when the message
+ * was sent again may be caused by what the thread holds: a service objects to that in words that the app
+ * doesn't know, and would do so for ever.
  */
 function mayPass({ chat, dropped }: Cut): boolean {
   const isOnlyFailure = dropped.filter(({ role }) => role === "user").length === 1 && !isWorkBegun(dropped);

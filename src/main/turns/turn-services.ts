@@ -34,7 +34,7 @@ export interface TurnServices {
   analytics: Analytics;
   reportError: ReportError;
   isOn(name: TurnSwitch): boolean;
-  /** The user has said yes there to an agent's own question about the folder. */
+  /** Whether the user has said yes in a terminal to an agent's own question about the folder. */
   isTrustedInTerminal(folder: string): boolean;
   /** The address a login is signed in as; may be empty. */
   accountOf(login: AgentProfile): string;

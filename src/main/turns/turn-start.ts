@@ -58,8 +58,9 @@ const WAITS_FOR_MESSAGE = "Not sent: the chat moved to another agent or login. S
 const STOPPED: TurnResult = { ok: false, outcome: "stopped" };
 
 /**
- * A refusal means that nothing was saved or started. Once the user's row is saved, every ending is a turn's. A message is
- * an errand of its own, and a report carries on those of the work.
+ * Runs a whole turn. A refusal means that nothing was saved or started. Once the user's row is saved, every
+ * ending is a turn's. A message is an errand of its own, and a report carries on the errands of the work that
+ * it tells of.
  */
 export async function sendMessage(
   services: TurnServices,
@@ -122,7 +123,10 @@ export async function sendMessage(
   }
 }
 
-/** A turn also tells of the jobs that its chat was left with, unless somebody waits for it or for them. */
+/**
+ * The errands that a turn tells of: its own, and those of the jobs that the chat was left with. The jobs' are
+ * left out if a sender waits for them, or for the turn.
+ */
 function withJobs({ work }: TurnServices, chatId: string, errands: readonly Errand[]): readonly Errand[] {
   if (errands.some(({ isAwaited }) => isAwaited)) return errands;
   const jobs = work.of(chatId).filter(({ kind }) => kind === "job");
@@ -143,15 +147,19 @@ function objectionTo(services: TurnServices, request: ChatSendRequest, chat: Cha
   return services.runtimes.isQuitting ? "Tamsel is quitting." : whyFolderIsUnusable(services, repoPath, chat);
 }
 
-/** A report is the app finishing the chat's own work, for which a closing tab still waits. */
+/**
+ * A message opens a chat again whose tab was closed. A report only finishes the chat's own work, and the
+ * closing tab still waits for that.
+ */
 function reopenFor(services: TurnServices, request: ChatSendRequest, chatId: string): void {
   if (continuesTurn(request)) services.runtimes.closed.delete(chatId);
   else if (reopenChat(services, chatId)) services.log(`[agent-close] chat=${chatId} written to, open again`);
 }
 
 /**
- * The chat has moved since its agent was last told something: the user has chosen another agent or login, or the last
- * one ran out. Only a message of the user's hands over the conversation, and no report or run that the app sends.
+ * Whether the chat has moved since its agent was last told something: the user has chosen another agent or
+ * login, or the last one ran out. Only a message of the user's hands over the conversation, and no report or
+ * run that the app sends.
  */
 function isForAnother(services: TurnServices, request: ChatSendRequest, trigger: TurnTrigger): boolean {
   const chat = services.chats.readChat(addressOf(request));
@@ -177,7 +185,7 @@ function beginTurn(
   if (!saved) throw new Error(CHAT_GONE.error);
   const asked = withinAccess(asScheduled(saved, sent), request.settings);
   const settings = chatTurnSettings(services, address.repoPath, asked);
-  // A turn that the CLI began by itself is that of the work.
+  // A turn that the CLI began by itself runs on the thread of the work that it reports on.
   const aside = request.adopt
     ? (reportingAside(services, asked) ?? "")
     : threadAsideFor(services, asked, settings);
@@ -213,7 +221,7 @@ async function interception(hooks: TurnRunner): Promise<TurnOutcome | undefined>
   return undefined;
 }
 
-/** Goes on while the disk takes the message. Nothing of it reaches an agent. */
+/** Gets everything ready while the message is being saved. No agent hears of it yet. */
 function prepareStart(services: TurnServices, turn: Turn, hooks: TurnRunner) {
   const { chat, settings, request } = turn;
   const prepared = hooks.together("prepare");
@@ -222,11 +230,11 @@ function prepareStart(services: TurnServices, turn: Turn, hooks: TurnRunner) {
     request.adopt ? [] : Promise.all([hooks.together("brief"), hooks.together("explain")]),
   );
   const launched = prepared.then(() => launchOf(services, turn));
-  // Whoever asks for it is told.
+  // A failure is reported by `launch` below. Until then it mustn't count as an unhandled rejection.
   launched.catch(() => {});
   return {
     texts,
-    /** Anew when a participant has chosen another model meanwhile. */
+    /** Prepared again if a participant has chosen another model in the meantime. */
     launch: () => (turn.chat === chat && turn.settings === settings ? launched : launchOf(services, turn)),
   };
 }
@@ -270,7 +278,10 @@ async function saveUserRow(turn: OwnTurn): Promise<Answer> {
   return saved;
 }
 
-/** A thread is lost when the CLI has cleaned it up, or when the chat was copied here from another folder or computer. */
+/**
+ * Asks the agent, and once more on a new thread if the chat's own is lost: the CLI may have cleaned it up, or
+ * the chat was copied here from another folder or computer.
+ */
 async function askAgentOrNewThread(services: TurnServices, run: TurnRun, begun: Begun): Promise<TurnResult> {
   const result = await askAgent(services, run, begun);
   if (result.outcome !== "session-lost") return result;
@@ -280,10 +291,10 @@ async function askAgentOrNewThread(services: TurnServices, run: TurnRun, begun: 
   const { address, threadKey } = turn;
   const saved = chats.readChat(address);
   log(resumeLine({ chatId: address.chatId, reason: "session-lost", attempt: 1 }));
-  // When the user has switched agents meanwhile, the chat's present thread is the next agent's.
+  // If the user has switched agents meanwhile, the chat's present thread is the next agent's, and stays.
   if (saved && chats.currentKey(saved) === threadKey)
     chats.updateChat(address, withoutThread(saved, threadKey));
-  // Nor is there one to copy, when the lost one was that.
+  // The lost thread may be the one that this chat was to copy. Then there is nothing to copy either.
   turn.chat = {
     ...turn.chat,
     ...withoutThread(turn.chat, threadKey),
@@ -349,8 +360,8 @@ function asScheduled(chat: ChatRecord, { request, trigger }: Pick<Turn, "request
 }
 
 /**
- * Before a further run of the same turn, which may do no more than the chat may by then. Nothing when work in the background
- * holds its process with more.
+ * Called before a further run of the same turn, which may do no more than the chat may do by then. Undefined
+ * when background work holds the chat's process with more access.
  */
 async function keepToChat(
   services: TurnServices,
@@ -372,7 +383,7 @@ async function keepToChat(
   return { objection: async () => objectionToAgent(turn.settings) };
 }
 
-/** What the work answers, or nothing as soon as Stop is pressed. */
+/** Resolves with the result of `work`, or with undefined as soon as Stop is pressed. */
 async function unlessStopped<Value>(
   stopped: AbortSignal,
   work: () => Promise<Value>,

@@ -25,7 +25,10 @@ export class TurnTrouble {
   readonly #turn: Turn;
   /** The first error and the first retry that told of a limit. */
   readonly #quotaTexts = { error: "", retry: "" };
-  /** A retry is over when the turn is. A limit that was reached stays worth knowing. */
+  /**
+   * The row about a retry or a limit. A retry is over when the turn is, but a limit that was reached stays
+   * worth knowing.
+   */
   #interim: { id: string; isLimit: boolean } | undefined;
   #lastError: { id: string; said: string } | undefined;
   #warned = false;
@@ -108,7 +111,7 @@ export class TurnTrouble {
   }
 }
 
-/** For a program that said nothing at its end, the engine says that it stopped, as the row does already. */
+/** The engine's own sentence for a program without last words. The row says the same already. */
 const SILENT = /^[\w ]+ stopped unexpectedly\.$/;
 
 function crashFields(cli: AgentCli, error: string): Pick<ErrorMessage, "text" | "crash"> {

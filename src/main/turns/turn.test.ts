@@ -329,7 +329,7 @@ test("the window hears which tool calls are under way, and when each is over", a
       { kind: "tool", name: "Bash", detail: "npm run lint", toolUseId: "b" },
       { kind: "tool-result", toolUseId: "b", text: "ok", usage: null, launched: false },
       { kind: "tool-refused", toolUseId: "a" },
-      // Nobody would say when this one ends.
+      // Without an id, nothing could say when this call ends.
       { kind: "tool", name: "Bash", detail: "ls" },
     ),
   );

@@ -25,11 +25,11 @@ export interface OwnTurn {
   readonly request: ChatSendRequest;
   readonly message: ReceivedMessage;
   readonly trigger: TurnTrigger;
-  /** What it is for, and all that it leaves at work. A report can be on work for several. */
+  /** What the turn is for, with all the work that it leaves behind. A report may have several errands. */
   readonly errands: readonly Errand[];
-  /** With those of the jobs that its chat was left with. */
+  /** The errands that the turn tells of: these, and those of the jobs that its chat was left with. */
   readonly tellsOf: readonly Errand[];
-  /** With the message's settings, and before the message itself. It changes only when its thread turns out lost. */
+  /** The chat before the message, with the message's settings. It changes only when its thread is lost. */
   chat: ChatRecord;
   readonly cli: AgentCli | "";
   readonly login: ClosingMessage["login"];
@@ -46,8 +46,8 @@ export interface OwnTurn {
   /** Empty until the user's row is saved. */
   userRowId: string;
   /**
-   * Until the agent's briefing is gathered, a participant may choose another model. Later the turn may come to be allowed
-   * less (`keepToChat`), so whoever goes by that asks at the time.
+   * A participant may choose another model until the agent's briefing is gathered. Later the turn may be
+   * given less access (`keepToChat`). So read the settings when you need them, and keep no copy.
    */
   settings: TurnSettings;
   /** From the launch on, it masks the participants' secrets too. */

@@ -62,7 +62,7 @@ test("a change that waited in one copy joins the turn that the other finished me
 
 test("a turn starts from what the other copy saved, and keeps what that changes meanwhile", async (t) => {
   const { first, second, chat } = await twoCopies(t);
-  // Somebody else's chat would begin a thread of its own.
+  // Without this, the second copy would take the chat for somebody else's, and begin a thread of its own.
   second.chats.updateChat(chat, { approvalLevel: "full" });
   await second.zp.chatPin({ ...chat, pinned: true });
   given(await first.zp.chatSend({ ...chat, text: "One" }));

@@ -12,7 +12,10 @@ export interface CoderOptions {
   os: Os;
   agentName?: string;
   fullPermissions?: boolean;
-  /** Only Codex takes it on its line: it has no hook that runs before each prompt. */
+  /**
+   * The project's memory. Only Codex takes it on its command line: it has no hook that runs before each
+   * prompt.
+   */
   memoryText?: string;
   effort?: string;
 }

@@ -23,7 +23,7 @@ export interface AgentModels extends ModelLists {
   labelFor(choiceId: string): string;
   /** What a chat stores of the settings that were sent: in place of an Auto row, a real model and a flag. */
   autoSettings<Sent extends Partial<ComposerSettings>>(chat: ComposerSettings | null, sent: Sent): Sent;
-  /** For an Auto row its CLI's first model, since no command line can take it. Any other id stays. */
+  /** The id for a command line: for an Auto row, that of its CLI's first model. Any other id stays. */
   realChoiceId(choiceId: string): string;
   /** The models that Auto may pick for a conversation of this size. */
   autoCandidates(cli: AgentCli | "", contextTokens: number): AutoCandidate[];

@@ -57,7 +57,10 @@ const ROLES = [
 
 /** A longer conversation would be cut short by any model without a window of a million tokens. */
 const LARGE_CONTEXT_TOKENS = 150_000;
-/** These also spread the work over several agents, which only a person may decide to pay for. */
+/**
+ * Levels that Auto never picks. They also spread the work over several agents, which only the user may decide
+ * to pay for.
+ */
 const SKIPPED_LEVELS: EffortLevel[] = ["ultra", "ultracode"];
 const MESSAGE_CHARS = 4_000;
 const LAST_ANSWER_CHARS = 1_500;
@@ -73,7 +76,10 @@ export function supportsAuto(cli: AgentCli | ""): boolean {
   return cli in DECIDER_MODEL;
 }
 
-/** After a CLI's last model, because a new chat falls back to the first. Over a single model it would only add a wait. */
+/**
+ * Adds an Auto row behind each CLI's last model: a new chat falls back to the first. A CLI with one model
+ * gets none, since Auto would only add a wait.
+ */
 export function withAutoChoices(choices: readonly ListedModel[]): ListedModel[] {
   return choices.flatMap((choice) => {
     const { cli } = choice;
@@ -144,11 +150,14 @@ export function candidatesFor(
   return contextTokens > LARGE_CONTEXT_TOKENS && large.length > 0 ? large : all;
 }
 
-/** Empty when there is none. A decider that has left the catalogue would make every decision fail. */
+/**
+ * The model that decides, or empty when there is none. Should it have left the catalogue, the first candidate
+ * decides, or every decision would fail.
+ */
 export function deciderChoiceFor(cli: AgentCli | "", candidates: readonly AutoCandidate[]): string {
   if (!supportsAuto(cli) || candidates.length === 0) return "";
   const wanted = `${cli}:${DECIDER_MODEL[cli]}`;
-  // Claude's is an alias that it resolves itself, and agy's the start of an id.
+  // For Claude it is an alias that the CLI resolves itself, and for agy the beginning of an id.
   const isThere = cli === "claude" || candidates.some(({ id }) => `${id}-`.startsWith(`${wanted}-`));
   return isThere ? wanted : candidates[0]!.id;
 }

@@ -23,7 +23,7 @@ export interface ModelLists {
   /** Takes what a CLI listed in place of the list in use. An empty answer changes nothing, and returns false. */
   useList(cli: AgentCli, rows: readonly ModelRow[]): boolean;
   useOffer(cli: GovernedCli, offer: Offer): void;
-  /** Claude's own list stands beside the one in use. An empty one changes nothing, and returns false. */
+  /** Takes Claude's own list, beside the one in use. An empty one changes nothing, and returns false. */
   useClaudeReport(rows: readonly ClaudeCliModel[]): boolean;
   useClaudeVerdicts(verdicts: ReadonlyMap<string, boolean>): void;
   /** The Claude models that are offered only after a probe. */

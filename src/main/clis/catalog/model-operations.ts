@@ -15,7 +15,7 @@ export interface ModelParts {
   models: AgentModels;
   dataDir: string;
   lists: LiveLists;
-  /** The picker has read the lists. */
+  /** Called when the model menu has had the lists read. */
   onListed(): void;
   onClaudeRefreshed(): void;
 }

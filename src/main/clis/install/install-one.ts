@@ -73,7 +73,7 @@ export async function installOne(
   if (code !== 0) return failure(kind ?? classifyFailure(output, code), tail(output));
 
   watcher.onChecking();
-  // The PATH may have lacked the program's folder, for the proof as for the next turn.
+  // The PATH as it is known may lack the program's folder. This check needs it, and the next turn too.
   await shell.warmLoginPath({ fresh: true });
   const { version, path, detail } = await verifyInstalled(cli, parts);
   if (!version) return failure(classifyFailure(output, code), tail(`${output}\n${detail}`));
@@ -117,7 +117,8 @@ async function fetchAndRun(
 }
 
 export function installCommand(cli: AgentCli, file: string, { os, shell, home }: InstallParts): Program {
-  // What an installer downloads and unpacks becomes the program.
+  // Temporary files stay in this folder, where no agent's sandbox may write: what the installer unpacks
+  // becomes the program.
   const env = shell.runEnv({ ...RECIPES[cli].env, ...temporaryIn(dirname(file)) });
   if (os === "win32") return runScriptFile(file, env);
   const args = cli === "cursor" ? ["-c", preserveAliasLine(quoteLine(["/bin/bash", file]))] : [file];

@@ -6,7 +6,7 @@ import { envValue } from "../launch/index.ts";
 
 const FLAGS = ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass", "-Command"];
 
-/** On older systems it connects with TLS 1.0 unless told otherwise, which the makers' servers refuse. */
+/** PowerShell on older systems connects with TLS 1.0 unless told otherwise. The makers' servers refuse it. */
 const ALLOW_TLS_12 =
   "[Net.ServicePointManager]::SecurityProtocol = [Net.ServicePointManager]::SecurityProtocol -bor [Net.SecurityProtocolType]::Tls12";
 
@@ -17,7 +17,7 @@ export function runScriptFile(file: string, env: Environment): Program {
   );
 }
 
-/** For the terminals that the user opens later: some installers leave the Path alone. */
+/** Adds a folder for the terminals that the user opens later: some installers leave the Path alone. */
 export function addToUserPath(folder: string, env: Environment): Program {
   const statements = [
     `$dir = ${quote(folder)}`,

@@ -114,7 +114,7 @@ export function manualCommand(cli: AgentCli, computer: InstallComputer): string 
   if (!address) return RECIPES[cli].page ?? "";
   if (computer.os === "win32") return `irm '${address}' | iex`;
   const install = `curl -fsSL ${address} | bash`;
-  // In a shell of its own, or it would leave its traps in the user's terminal.
+  // Cursor's line runs in a shell of its own, or it would leave its traps in the user's terminal.
   return cli === "cursor" ? `bash -c ${shellQuote(preserveAliasLine(install))}` : install;
 }
 

@@ -19,18 +19,19 @@ type Words = [string, ...string[]];
 
 /** None of them rejects. */
 export interface ShellRunner {
-  /** A question, which the app's end ends too. */
+  /** Runs a command that only asks something. It ends with the app. */
   runShell(argv: Words, timeoutMs: number): Promise<RunResult>;
   /**
-   * A command that writes a CLI's files. Stopped part way it may leave them half written, so the quit leaves it alone,
-   * and so does a slow line. It is ended only when it must hang: it holds the lock that every install waits for.
+   * Runs a command that writes a CLI's files. If it were stopped part way, it might leave them half written.
+   * So neither the quit nor a slow connection ends it. Only one that must be hanging is ended, because it
+   * holds the lock that every install waits for.
    */
   runInstall(argv: Words): Promise<RunResult>;
   /** Empty when the CLI doesn't tell. */
   versionOf(cli: AgentCli): Promise<string>;
 }
 
-/** By then the next round of updates is due. */
+/** After this time a command must be hanging: the next round of updates is due. */
 const HANGS_AFTER_HOURS = 6;
 const HANGS_AFTER_MS = HANGS_AFTER_HOURS * 3_600_000;
 const VERSION_TIMEOUT_MS = 15_000;
@@ -67,7 +68,8 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
       const tooLong = new AbortController();
       const cancelLimit = clock.after(HANGS_AFTER_MS, () => tooLong.abort());
       const result = await run(argv, (program) => {
-        // What an updater downloads and unpacks becomes the program.
+        // The updater's temporary files lie where no agent's sandbox may write, because what it unpacks
+        // becomes the program.
         const folder = shell.newScratch(updateFolder(argv[0]));
         const env = { ...program.env, ...temporaryIn(folder) };
         return runLasting({ ...program, env }, { signal: tooLong.signal, limitMs: HANGS_AFTER_MS, folder });
@@ -84,7 +86,7 @@ export function createShellRunner(shell: AgentShell, clock: Clock, closing?: Abo
         [CLI_FACTS[cli].command, "--version"],
         VERSION_TIMEOUT_MS,
       );
-      // A script that crashes prints its runtime's version.
+      // Only after a good exit, since a script that crashes prints its runtime's version.
       return ok ? parseVersion(`${stdout}\n${stderr}`) : "";
     },
   };

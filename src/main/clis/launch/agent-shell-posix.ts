@@ -28,8 +28,8 @@ const ATTEMPTS = [["-i", "-l"], ["-i"], ["-l"], []];
 const ATTEMPT_LIMIT_MS = 15_000;
 
 /**
- * The first command ends whatever the start-up files have printed. The last is for systems whose `env` knows no `-0`.
- * Any shell reads this line, csh and fish too.
+ * Prints the shell's variables. The first command marks the end of what the start-up files have printed. The
+ * last is for systems whose `env` knows no `-0`. Any shell reads this line, csh and fish too.
  */
 const TELL_VARIABLES = "/usr/bin/env -i -0 TAMSEL=; /usr/bin/env -0 || /usr/bin/env";
 
@@ -41,10 +41,10 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
 
   async function askShell(signal: AbortSignal): Promise<LoginSetup | null> {
     for (const flags of ATTEMPTS) {
-      // In another folder, its start-up files might choose that one's versions.
+      // Asked in the home folder. In another one, the start-up files might choose that folder's versions.
       const { stdout } = await runProgram(
         { command: shell(), args: [...flags, "-c", TELL_VARIABLES], env: { ...env, HOME: home }, cwd: home },
-        // Start-up files such as pyenv's hold a lock, for which the user's next terminals would wait.
+        // With time to end: start-up files such as pyenv's hold a lock, for which later terminals would wait.
         { timeoutMs: ATTEMPT_LIMIT_MS, clock, signal, graceMs: KILL_GRACE_MS },
       );
       const variables = withoutPlaceNotes(variablesIn(stdout));
@@ -58,7 +58,7 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
     pathOf: (variables) => variables.PATH ?? "",
     isPathName: (name) => name === "PATH",
     mergePath,
-    // Others are the user's own to choose, also by the folder.
+    // Other programs are for the user to choose, also by the folder.
     resolveExecutable: (name, pathValue) =>
       OF_THE_APP.has(name) ? managers.find(name, pathValue) : resolveExecutable(name, pathValue),
     withAgentDirs: (pathValue) => withAgentDirs(pathValue, home),
@@ -84,7 +84,10 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
   };
 }
 
-/** Without marks between the variables only the lines that begin one are read, and the last of a name counts. */
+/**
+ * Reads what `TELL_VARIABLES` prints. Without null characters between the variables, only lines that begin
+ * one are read, and the last of each name counts.
+ */
 function variablesIn(output: string): Variables {
   const marked = output.split("\0").slice(1, -1);
   const entries = (marked.length > 0 ? marked : output.split("\n")).flatMap((entry) => {

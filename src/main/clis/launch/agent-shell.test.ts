@@ -168,7 +168,7 @@ PATH=/not/a/path
   assert.deepEqual([FOLDER, PWD, MESSAGE], [home, home, "Hello"]);
   assert.deepEqual([AWS_PROFILE, REGION, CODEX_HOME], ["staging", "eu", "/usual"]);
   assert.equal(KEY, "-----BEGIN-----\nPATH=/not/a/path\n-----END-----");
-  // They would lead git in every project to that repository.
+  // These variables would lead git in every project to that repository.
   assert.deepEqual(
     Object.keys(env).filter((name) => name.startsWith("GIT_")),
     ["GIT_AUTHOR_NAME"],
@@ -192,7 +192,7 @@ test("a version manager's stand-in is never started, since the folder would choo
   const { home, script, link, write, openShell } = installs(t);
   for (const name of ["claude", "node"]) script(`versions/bin/${name}`, "true");
   write("versions/bin/codex", "#!/usr/bin/env node");
-  // It answers by the folder in which it is asked.
+  // The manager answers by the folder in which it is asked.
   script("manager/mise", '[ "$1" = which ] && echo "$PWD/versions/bin/$2"');
   for (const name of ["claude", "node", "kimi"]) link(`shims/${name}`, "../manager/mise");
   link("manager/asdf", "mise");
@@ -224,7 +224,7 @@ test("no agent is refused because the shell is slow, a manager fails once, or th
   const { home, script, link, write, openShell } = installs(t);
   const clock = turnedClock();
   const wait = (file: string) => `until [ -e "$HOME/${file}" ]; do sleep 0.02; done`;
-  // It answers while the manager is being asked.
+  // This shell answers while the manager is being asked.
   const slow = script("slow", `echo > "$HOME/asked"; ${wait("failed")}; exec /bin/sh "$@"`);
   write(".profile", 'PATH="$HOME/shims:$PATH"');
   for (const name of ["claude", "grok"]) script(`versions/${name}`, "true");

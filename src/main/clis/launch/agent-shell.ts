@@ -35,14 +35,17 @@ export interface AgentShell extends Omit<LoginPath, "loginEnv">, ProgramUpdates 
   readonly home: string;
   /** How to start a CLI with these arguments, or why it must not be started. */
   launchFor(name: string, args: readonly string[], own?: Environment): Answer<Launch>;
-  /** What the user's set-up gives to a program, less the app's secrets and an outer agent's markers, and the run's own over it. */
+  /**
+   * A run's variables: what the user's set-up gives to a program, without the app's secrets and an outer
+   * agent's markers, and then the run's own.
+   */
   runEnv(own?: Environment): Variables;
   /** Empty when there is no such program. These two look on the user's PATH unless given another. */
   resolveExecutable(name: string, pathValue?: string): string;
   launcherFor(name: string, pathValue?: string): Launcher;
   /** Whether a version manager decides by the folder what runs by that name. */
   isChosenByFolder(name: string): boolean;
-  /** A new folder for files that are run, or that an agent goes by. Whoever asks for it removes it. */
+  /** Makes a folder for files that are run, or that an agent goes by. The caller removes it. */
   newScratch(name: string): string;
 }
 
@@ -71,14 +74,15 @@ export function createAgentShell({
 
   const pathFor = (own: Environment) => rules.mergePath(rules.pathOf(own), userPath.loginPath());
 
-  /** With two spellings of the name in one environment, Windows would pick either. */
+  /** Leaves one spelling of "PATH". With two in one environment, Windows would pick either. */
   function withPath(variables: Environment, pathValue: string): Variables {
     const others = variablesOf(variables, (name) => !rules.isPathName(name));
     return pathValue ? { ...others, PATH: pathValue } : others;
   }
 
   function runEnv(own: Environment = {}): Variables {
-    // In a moved home, what names a folder of the real one would lead the run back to the login that it left.
+    // A login may have a home folder of its own. Variables that name another login's folder would lead the
+    // run back to that login.
     const hasMovedHome = Boolean(own.HOME) && own.HOME !== home;
     const isWanted = (name: string) => !hasMovedHome || !LOGIN_VARIABLES.includes(name);
     return withPath({ ...variablesOf(loginEnv(), isWanted), ...own }, pathFor(own));
@@ -108,7 +112,8 @@ export function createAgentShell({
       const launcher = launcherFor(name, pathFor(own));
       if (launcher.error) return { ok: false, error: launcher.error };
       const { command } = launcher;
-      // Where it is missing, a program does without its libraries, and says nothing.
+      // Programs made with Bun unpack their libraries here. If the folder is missing, they run without them,
+      // and say nothing.
       const BUN_TMPDIR = unpackedIn(scratch);
       attempt(() => mkdirSync(BUN_TMPDIR, { recursive: true, mode: 0o700 }));
       const env = runEnv({ BUN_TMPDIR, ...own });

@@ -9,9 +9,9 @@ export type WrapperTarget =
   | { kind: "exe"; exe: string; script?: string }
   | { kind: "powershell"; exe: string; script: string };
 
-/** As npm writes it, and as pnpm does. */
+/** The line of a wrapper by npm or pnpm that starts a script with Node. */
 const NODE_SCRIPT = /(?:"%_prog%"|^\s*node)\s+"(?:%dp0%|%~dp0)([^"]+)"\s+%\*/im;
-/** As our own launchers are written. */
+/** The line of our own launchers. */
 const PROGRAM_AND_SCRIPT = /^@"([a-z]:[^"]+\.exe)"\s+"([a-z]:[^"]+)"\s+%\*/im;
 const NPM_ITSELF = /SET\s+"NP[MX]_CLI_JS=(?:%dp0%|%~dp0)([^"]+)"/i;
 const POWERSHELL_SCRIPT = /"([^"\r\n]*\\powershell\.exe)".*-File\s+"(?:%dp0%|%~dp0)([^"]+\.ps1)"\s+%\*/i;

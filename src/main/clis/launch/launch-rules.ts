@@ -14,9 +14,9 @@ export interface Launcher {
 
 /** What the user's own set-up gives to a program. */
 export interface LoginSetup {
-  /** With the install folders. */
+  /** The user's PATH, with the folders into which agent CLIs are installed. */
   path: string;
-  /** Left out where the app was given them as well. */
+  /** The user's variables. Left out on Windows, where the app itself is started with them. */
   variables?: Variables;
 }
 
@@ -26,7 +26,7 @@ export interface LaunchRules {
   isPathName(name: string): boolean;
   /** The first one's entries stay in front. Empty entries and repeats go. */
   mergePath(first: string, second: string): string;
-  /** As it is now; null when it can't be learnt. */
+  /** Reads the user's set-up as it is now. Null when it can't be learnt. */
   readLogin(signal: AbortSignal): Promise<LoginSetup | null>;
   managers?: Pick<VersionManagers, "ask" | "isOutdated">;
   withAgentDirs(pathValue: string): string;

@@ -19,7 +19,7 @@ export interface LoginPath {
   resetLoginPath(): Promise<void>;
 }
 
-/** The read goes on after this, and serves whoever asks once it has answered. */
+/** How long a caller waits for the shell. The read goes on after that, for those who ask later. */
 const PATIENCE_MS = 10_000;
 
 export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock): LoginPath {
@@ -57,14 +57,14 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
     return within(clock, PATIENCE_MS, asking, undefined);
   }
 
-  /** Also while the shell still hangs: what is on the PATH until then can start. */
+  /** Asks the version managers, even while the shell hangs: what is on the PATH until then can start. */
   async function askManagers(): Promise<void> {
     if (!rules.managers || (hasAskedManagers && !rules.managers.isOutdated)) return;
     const { signal } = stop;
     hasAskedManagers = true;
     await rules.managers.ask({ ...variables, PATH: loginPath() }, signal);
     known = undefined;
-    // The shell has answered meanwhile, and its PATH may lead to others.
+    // If the shell has answered meanwhile, its PATH may lead to other managers.
     if (!hasAskedManagers && !signal.aborted) await askManagers();
   }
 

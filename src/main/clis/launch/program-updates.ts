@@ -10,8 +10,8 @@ export interface ProgramUpdates {
   /** Runs an update of the program of that name. */
   whileUpdating<Value>(name: string, update: () => Promise<Value>): Promise<Value>;
   /**
-   * To be waited for before the program is started: its update has taken it away, or is putting a new one in its place.
-   * Undefined while it can be started. Most updates find nothing new, and hold up nobody.
+   * Wait for this before you start the program: an update has taken it away, or is putting a new one in its
+   * place. Undefined while the program can be started. Most updates find nothing new, and hold up nobody.
    */
   updateOf(name: string): Promise<unknown> | undefined;
 }
@@ -23,7 +23,7 @@ interface UpdatesParts {
   clock: Clock;
 }
 
-/** What the folder of an update begins with that this program, or the one at this path, runs. */
+/** What the name of an update's folder begins with. `program` is what runs the update, by name or path. */
 export const updateFolder = (program: string) => `update-${basename(program)}`;
 
 export function createProgramUpdates({ resolveExecutable, scratch, clock }: UpdatesParts): ProgramUpdates {
@@ -36,7 +36,7 @@ export function createProgramUpdates({ resolveExecutable, scratch, clock }: Upda
     return file ? `${file.ino} ${file.mtimeMs}` : "";
   }
 
-  /** The quit leaves an update to finish, and the next start may come before its end. */
+  /** Resolves at the end of an update that a quit of the app has left running. Undefined if there is none. */
   function leftUpdateOf(name: string): Promise<void> | undefined {
     const own = namesIn(scratch).filter((folder) => folder.startsWith(`${updateFolder(name)}-`));
     const folder = own.map((found) => join(scratch, found)).find(isLastingRun);

@@ -14,8 +14,9 @@ const SESSION_MARKERS = new Set([
 ]);
 
 /**
- * What a shell, npm or git notes about one place for its children, which would take that place for their own. Those of
- * git also stand in some profiles, for a repository of settings: every agent would then commit there.
+ * Variables in which a shell, npm or git tells its children where they work. An agent would take that place
+ * for its own. Some users also set git's in their start-up files, for a repository of settings: every agent
+ * would then commit there.
  */
 const PLACE_NOTES = new Set([
   "_",

@@ -8,7 +8,7 @@ export function terminalWord(word: string, os: Os): string {
   return `'${word.replaceAll(/(\\*)"/g, '$1$1\\"').replaceAll(/['‘’‚‛]/g, "$&$&")}'`;
 }
 
-/** PowerShell would only print a program's name in quotes. */
+/** PowerShell needs the `&`, or it would only print a program's name that stands in quotes. */
 export function terminalLine(words: readonly string[], os: Os): string {
   return os === "win32" ? `& ${words.map((word) => terminalWord(word, os)).join(" ")}` : quoteLine(words);
 }

@@ -1,7 +1,8 @@
 /**
- * A version manager such as mise, asdf, Volta or nodenv puts a small program in the place of each tool. It looks which one
- * the folder wants in which it starts, and a stranger's folder may name a program of its own. So nobody starts an agent
- * through it: the manager is asked in the home folder what it stands for.
+ * A version manager such as mise, asdf, Volta or nodenv puts a small program in the place of each tool. That
+ * runs whichever version the present folder asks for, and a stranger's folder may name a program of its own.
+ * So no agent is started through it. Instead the manager is asked, in the home folder, which program it would
+ * run.
  */
 import { basename, dirname, join } from "node:path";
 import { isProgram } from "../../../platform/is-program.ts";
@@ -13,14 +14,14 @@ import { realStartOf } from "./file-start.ts";
 import { splitPath } from "./posix-path.ts";
 
 const ANSWER_LIMIT_MS = 10_000;
-/** As in `exec "/home/ada/.nodenv/libexec/nodenv" exec "$program" "$@"`. */
+/** The line that hands on to the manager: `exec "/home/ada/.nodenv/libexec/nodenv" exec "$program" "$@"`. */
 const HANDS_ON = /^exec (\S+|"[^"\n]+") exec /m;
-/** The user's own wrappers may have such a line too, as with `direnv exec`. */
+/** The managers that write such lines. A user's own wrapper may have one too, as with `direnv exec`. */
 const WRITE_SUCH_LINES = new Set(["asdf", "nodenv", "pyenv", "rbenv", "goenv"]);
 /** What the app starts by itself in a project's folder, and what that runs on. */
 const STARTED = [...AGENT_BINARIES, "node", "git"];
 
-/** Empty for a program that is the same in every folder. */
+/** The version manager that a file belongs to. Empty for a program that is the same in every folder. */
 export function managerOf(file: string): string {
   const { path, text } = realStartOf(file);
   if (basename(path) === "mise") return path;
@@ -32,16 +33,16 @@ export function managerOf(file: string): string {
 export interface VersionManagers {
   /** Asks about all that the app starts, as the PATH has it. */
   ask(env: Environment, signal: AbortSignal): Promise<void>;
-  /** An update may take away a program that was in use, and the user may have mended what `doubt` was about. */
+  /** Whether to ask again: an update may have taken a program away, or the user has mended a doubtful one. */
   readonly isOutdated: boolean;
-  /** Somebody was refused a program for want of an answer. */
+  /** Call this when a program couldn't be started because its manager had given no answer. */
   doubt(): void;
-  /** The first of that name which is the same in every folder. Empty when there is none. */
+  /** The first program of that name which is the same in every folder. Empty when there is none. */
   find(name: string, pathValue: string): string;
 }
 
 export function createVersionManagers(home: string, clock: Clock): VersionManagers {
-  /** Only real programs: a manager that failed has said nothing. */
+  /** The program behind each of a manager's places on the PATH. If a manager fails, its last answer stays. */
   const meant = new Map<string, string>();
   let isInDoubt = false;
   const placesOf = (name: string, pathValue: string) =>
@@ -65,7 +66,7 @@ export function createVersionManagers(home: string, clock: Clock): VersionManage
       await Promise.all(
         places.map(async (place) => {
           if (!managerOf(place)) return;
-          // One that was busy, or slow after the computer's start, answers the second time.
+          // A manager that was busy, or slow after the computer's start, answers the second time.
           const program =
             (await programBehind(place, env, signal)) || (await programBehind(place, env, signal));
           if (program) meant.set(place, program);

@@ -21,7 +21,10 @@ export function accountFor(profile: AgentProfile | null, computer: Computer): st
   return current || normalise(profile.account);
 }
 
-/** Whether the user has said yes to Claude's own question about the folder or its checkout. Codex notes a yes without a question. */
+/**
+ * Whether the user has said yes to Claude's own question about the folder or its checkout. Codex isn't asked:
+ * it notes a yes without having put the question.
+ */
 export function isTrustedInTerminal(folder: string, computer: Computer): boolean {
   const file = readJsonFile(claudeConfigFile("", computer));
   const projects = fieldsOf(fieldsOf(file.state === "read" && file.value).projects);

@@ -12,7 +12,7 @@ import type { ProfileStore } from "./agent-profiles.ts";
 import { credentialFiles } from "./credential-files.ts";
 import { SIGNED_OUT, type SignInState, STATUS_QUESTIONS, signedIn, UNDETERMINED } from "./status-answers.ts";
 
-/** So long a list waits for its agents, and a question for the one before it. */
+/** How long the list waits for the agents' answers, and each question for the one before it. */
 const PATIENCE_MS = 1000;
 const STATUS_LIMITS = { timeoutMs: 20_000, maxBytes: 1024 * 1024 };
 
@@ -22,7 +22,10 @@ export function createLoginChecks(shell: AgentShell, store: ProfileStore, clock:
   const keyOf = ({ cli, id }: Pick<AgentProfile, "cli" | "id">) => `${cli} ${id}`;
   let last: Promise<unknown> = Promise.resolve();
 
-  /** One process at a time, but for those that are slow: this also runs while the app starts. */
+  /**
+   * Asks a login's CLI how it is signed in. One process runs at a time, apart from slow ones, because the app
+   * also asks while it starts.
+   */
   function ask(profile: AgentProfile): Promise<LoginStatus> {
     const answer = last.then(() => describe(shell, store, profile));
     last = last.then(() => within(clock, PATIENCE_MS, answer, null)).catch(() => {});
@@ -50,7 +53,7 @@ export function createLoginChecks(shell: AgentShell, store: ProfileStore, clock:
       const cancel = clock.after(PATIENCE_MS, () => timeIsUp.resolve(null));
       return Promise.all(AGENT_CLIS.map((cli) => describeAgent(cli, timeIsUp.promise))).finally(cancel);
     },
-    /** Waits for a question that is out. */
+    /** How a login is signed in. If it was asked already, this waits for that answer. */
     describe: (profile: AgentProfile) => asked.get(keyOf(profile)) ?? ask(profile),
   };
 }

@@ -58,7 +58,7 @@ export class ProfileStore {
   /** Kept for the entries of CLIs that only another version knows. */
   readonly #asRead: Fields;
   readonly #clis: Record<AgentCli, CliLogins>;
-  /** As far as anybody has seen since the start. */
+  /** The logins that were seen to be signed out since the app's start. */
   readonly #signedOut = new WeakSet<AgentProfile>();
 
   constructor(parts: ProfileStoreParts) {
@@ -120,7 +120,7 @@ export class ProfileStore {
     });
     profiles.push(profile);
     if (this.#save()) return { ok: true, profile };
-    // The user would sign in to it, and the next start would not know it.
+    // Taken back, since the user would sign in to a login that the next start doesn't know.
     profiles.pop();
     this.#deleteFolder(dir);
     return { ok: false, error: "The login could not be saved. Check that the disk has room." };
@@ -145,13 +145,13 @@ export class ProfileStore {
     logins.profiles = logins.profiles.filter((other) => other !== profile);
     if (logins.activeId === id) logins.activeId = DEFAULT_ID;
     logins.removedFolders.push(profile.dir);
-    // In this order a full disk has room for the change.
+    // Deleted before the list is saved, so that a full disk has room for it.
     this.#deleteFolder(profile.dir);
     this.#save();
     return { ok: true, profile };
   }
 
-  /** Once no agent runs: at the quit, and after a crash. */
+  /** Deletes what is left of removed logins. Only while no agent runs: at the quit, and after a crash. */
   finishRemovals(): void {
     for (const { removedFolders } of Object.values(this.#clis))
       removedFolders.forEach(this.#deleteFolder, this);
@@ -165,7 +165,10 @@ export class ProfileStore {
     return this.#change(this.get(cli, id), { lastRateLimitedAt: this.#parts.clock.now() });
   }
 
-  /** To be laid over a run's other variables. A login that is gone gives none, so that run is on the default one. */
+  /**
+   * The variables that put a run on this login, to be laid over its others. A login that is gone gives none,
+   * so that run is on the default one.
+   */
   envFor(cli: string, id = ""): Variables {
     const profile = this.get(cli, id);
     if (!profile?.dir) return {};
@@ -182,7 +185,7 @@ export class ProfileStore {
     if (profile) this.#signedOut[isSignedIn ? "delete" : "add"](profile);
   }
 
-  /** It has done a turn, so it is neither signed out nor out of usage any more. */
+  /** The login has done a turn, so it is neither signed out nor out of usage any more. */
   noteAnswered(cli: string, id: string): void {
     const profile = this.get(cli, id);
     this.noteSignedIn(cli, id, true);
@@ -194,12 +197,15 @@ export class ProfileStore {
     return !this.isRateLimited(profile) && !this.#signedOut.has(profile);
   }
 
-  /** Whether no login of the CLI can answer, because of a limit or as it is signed out. */
+  /** Whether no login of the CLI can answer, because each has reached a limit or is signed out. */
   isSpent(cli: string): boolean {
     return isAgentCli(cli) && !this.list(cli).some((profile) => this.canTakeOver(profile));
   }
 
-  /** Marks the login as limited and makes the next free one active. Going on from it spreads the load over all. */
+  /**
+   * Marks the login as limited and makes the next free one active. The search begins behind it, which spreads
+   * the load over all.
+   */
   failover(cli: string, fromId = ""): Answer<{ cli: AgentCli; from: AgentProfile; to: AgentProfile }> {
     if (!isAgentCli(cli)) return UNKNOWN_AGENT;
     const profiles = this.list(cli);
@@ -226,7 +232,10 @@ export class ProfileStore {
     return this.#file.write({ ...this.#asRead, ...this.#clis });
   }
 
-  /** For a store whose file was damaged: the chats of a login would go on with the default one's account. */
+  /**
+   * Finds the logins by their folders, when the store's file was damaged. Without this, the chats of a login
+   * would go on under the default one's account.
+   */
   #loginsInFolders(cli: AgentCli): Fields {
     if (!this.#parts.dir) return {};
     const folder = join(this.#loginsFolder(), cli);
@@ -244,7 +253,10 @@ export class ProfileStore {
     return resolve(this.#parts.dir, "agent-profiles");
   }
 
-  /** Only a folder that the store made. One that won't go stays on the disk, or the login could never be removed. */
+  /**
+   * Deletes a login's folder, but only one that the store has made. A failure is only reported, or the login
+   * could never be removed.
+   */
   #deleteFolder(folder: string): void {
     if (!resolve(folder).startsWith(this.#loginsFolder() + sep)) return;
     try {

@@ -1,11 +1,14 @@
-/** Where the CLIs without a command for it keep a sign-in. These files are tested and deleted by name, never opened. */
+/**
+ * Where those CLIs keep a sign-in that have no command to tell or end it. These files are tested and deleted
+ * by name, never opened.
+ */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentCli } from "../../../common/rules/clis/agent-clis.ts";
 import { namesIn } from "../../base/files/folder-entries.ts";
 import type { Environment } from "../../base/system.ts";
 
-/** Those that exist, of the login that a run with this whole environment is on. */
+/** The files that exist for the login which a run with this whole environment is on. */
 export function credentialFiles(cli: AgentCli, env: Environment, home: string): string[] {
   switch (cli) {
     case "agy":

@@ -1,4 +1,4 @@
-/** Settings and onboarding ask the same things under names of their own. */
+/** What pages can ask about logins. Settings and onboarding ask the same things under names of their own. */
 
 import { zpAgent } from "../../../common/contract/agents.ts";
 import { zp } from "../../../common/contract/onboarding.ts";
@@ -12,7 +12,7 @@ import type { SignIns, SignInsParts } from "./sign-ins.ts";
 export interface LoginParts extends SignInsParts {
   /** The Claude models that are held back, and why. */
   modelChecks(): ModelCheck[];
-  /** The user asked for a new look, and the PATH has been read anew. */
+  /** Called when the user has asked for a new look, after the PATH was read again. */
   onRefresh(): void;
 }
 

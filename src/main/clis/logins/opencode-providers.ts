@@ -33,7 +33,7 @@ export async function listProviders(
 
   const server = spawn(launch.command, launch.args, {
     env: { ...launch.env, OPENCODE_SERVER_USERNAME: undefined },
-    // It starts the plugins that lie in its folder, so that must be nobody else's.
+    // OpenCode starts the plugins that lie in its folder, so that must be nobody else's.
     cwd: shell.home,
     detached: shell.os !== "win32",
     stdio: ["ignore", "pipe", "pipe"],

@@ -84,7 +84,10 @@ export class SignInRun {
     return { ok: true };
   }
 
-  /** Nothing is told from now on, since the pages could take it for news of the next sign-in. Resolves when it is gone. */
+  /**
+   * Resolves when the CLI's process is gone. The pages are told nothing from now on, since they could take it
+   * for news of the next sign-in.
+   */
   async end(): Promise<void> {
     this.#isOver = true;
     this.#stopPolling?.();

@@ -23,7 +23,7 @@ export interface SignInsParts {
 
 export type SignIns = ReturnType<typeof createSignIns>;
 
-/** Reading them takes seconds. */
+/** How long a login's list of providers is kept, since reading it takes seconds. */
 const PROVIDERS_KEPT_MS = 600_000;
 
 export function createSignIns({ shell, profiles, clock, analytics, tell }: SignInsParts) {
@@ -56,7 +56,7 @@ export function createSignIns({ shell, profiles, clock, analytics, tell }: SignI
       const address = { cli, profileId: textOf(request.profileId) };
       const run = new SignInRun({ shell, clock, tell, onSignedIn }, address, env);
       last = run;
-      // The one before may hold the port that the browser answers to.
+      // The sign-in before may hold the port that the browser answers to.
       await Promise.all([before?.end(), shell.warmLoginPath()]);
       return run.start(textOf(request.provider));
     },
@@ -72,7 +72,7 @@ export function createSignIns({ shell, profiles, clock, analytics, tell }: SignI
       void run.end();
     },
 
-    /** Before a login's folder goes, or its sign-in would write into it again. */
+    /** Ends the login's sign-in before its folder is deleted, or the CLI would write there again. */
     async endFor(cli: string, id: string): Promise<void> {
       if (last?.address.cli === cli && profiles.get(cli, last.address.profileId)?.id === id) await last.end();
     },

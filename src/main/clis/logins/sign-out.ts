@@ -31,7 +31,8 @@ export async function logout(shell: AgentShell, cli: AgentCli, login: Variables)
   if (cli === "cursor" && !(await locate(shell, cli)).installed)
     return { ok: false, output: "Install Cursor before signing out." };
 
-  // OpenCode has a key for each maker of models. Unless told which, it asks, and takes no answer for a job well done.
+  // OpenCode has a key for each maker of models. Unless told which, it asks, and reports success if nobody
+  // answers.
   const makers = cli === "opencode" ? (await statusFor(shell, cli, login)).account.split(", ") : [""];
   const runs: RunResult[] = [];
   for (const maker of makers) {

@@ -13,7 +13,10 @@ export interface SignInState extends Pick<LoginStatus, "loggedIn" | "account" | 
 export const UNDETERMINED: SignInState = { loggedIn: null, account: "", method: "" };
 export const SIGNED_OUT: SignInState = { loggedIn: false, account: "", method: "" };
 
-/** Arguments for the CLI. One that has no such command is signed in by a key, or by a file with this method. */
+/**
+ * How to ask a CLI: with these arguments. One without such a command is signed in if this variable holds a
+ * key, or if it has a credentials file, which stands for this method.
+ */
 type Question =
   { args: string[]; read(run: RunResult): SignInState } | { keyVariable: string; method: string };
 

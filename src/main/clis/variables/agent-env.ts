@@ -51,7 +51,7 @@ const UNPROTECTED: Refusal = {
   ok: false,
   error: "The secret was not saved, because this computer's secret store could not be opened.",
 };
-/** Runs have the change until then, since what is in memory stays in force. */
+/** Runs have the change until the app quits, because they get the variables from memory. */
 const UNSAVED: Refusal = {
   ok: false,
   error: "This could not be saved, so it lasts only until you quit. Check that the disk has room.",
@@ -158,7 +158,7 @@ export class EnvStore {
     return moving.flatMap(([key]) => keysInFile(key)).length;
   }
 
-  /** The user has deleted that chat or row, or the whole project. */
+  /** Drops the variables of a chat or row that the user has deleted, or of a whole project. */
   forget(scope: Scope): void {
     const gone = [...this.#scopes.keys()].filter((key) => belongsIn(key, scope));
     for (const key of gone) this.#scopes.delete(key);

@@ -45,7 +45,7 @@ export function movedScopeKey(key: string, from: string, to: string): string {
   return parts?.[1] === from ? keyOf([parts[0], to, parts[2]]) : key;
 }
 
-/** A project holds its rows and chats. */
+/** Whether the key belongs to this scope. A project also holds the keys of its rows and chats. */
 export function belongsIn(key: string, scope: Scope): boolean {
   const isWhole = !scope.chatId && !(scope.worktreeId ?? scope.workspaceId);
   return isWhole ? partsOf(key)?.[1] === scope.repoPath : key === scopeKey(scope);

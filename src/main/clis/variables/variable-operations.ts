@@ -14,7 +14,7 @@ const NO_PROJECT: Refusal = { ok: false, error: "No project open." };
 
 export interface VariableParts {
   variables: EnvStore;
-  /** Has the key for secrets at hand, where it can be had. */
+  /** Fetches the key for secrets, if it can be had. */
   unlock(): Promise<unknown>;
   /** Shows the system's chooser over the main window. */
   choose(options: OpenOptions): Promise<string[]>;

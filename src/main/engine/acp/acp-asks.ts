@@ -23,12 +23,12 @@ export class AcpAsks {
   readonly #server: AcpServer;
   readonly #showsCards: boolean;
   readonly #allowsLooks: boolean;
-  /** By the request itself, so that a CLI which uses an id twice still gets both answers. */
+  /** The cards, by the request itself, so that a CLI which uses an id twice still gets both answers. */
   readonly #cards: TurnAsks;
   readonly #inputs?: CallInputs;
   /** Requests that have no card yet. */
   readonly #waiting = new Set<Fields>();
-  /** By its call, the command that was allowed last. */
+  /** By call id, the command that was allowed last. */
   readonly #allowed = new Map<unknown, unknown>();
 
   constructor(turn: Turn, server: AcpServer, { cli, access }: { cli: AcpCli; access: AcpAccess }) {
@@ -37,10 +37,10 @@ export class AcpAsks {
     this.#turn = turn;
     this.#server = server;
     this.#cards = new TurnAsks(turn);
-    // It may ask in a turn that it began by itself, after the chat's level has changed.
+    // In a turn that the CLI began by itself, the chat may have no level any more. The process still has one.
     const asksAt = level || server.access.level;
     this.#showsCards = !planning && !server.access.full && Boolean(asksAt);
-    // At the other level the user's own settings say what is asked about.
+    // At "auto", the user's own settings for the CLI say what is asked about.
     this.#allowsLooks = asksAt === "ask";
   }
 
@@ -62,7 +62,7 @@ export class AcpAsks {
     return isCursorRequest(request) ? this.#askForCursor(request) : this.#askPermission(request);
   }
 
-  /** The turn is over, and whoever asked goes on without it. */
+  /** Cancels all open requests when the turn is over. Agents that still work go on without a yes. */
   cancelAll(): void {
     for (const request of this.#waiting) this.#server.respond(request, CANCELLED);
     this.#waiting.clear();
@@ -88,8 +88,9 @@ export class AcpAsks {
   }
 
   /**
-   * By attaching a file the user has allowed it to be read. At Ask a change of it is asked about by itself, and of a long paste
-   * there is only the app's copy.
+   * Whether a file outside of the project may be opened because the user has attached it. Attaching allows
+   * only reading. At Ask, a change to the file has a question of its own. At the other level it may have
+   * none, so there only the app's own copies count, such as that of a long paste.
    */
   #mayRead(path: string): boolean {
     const { attached, setup } = this.#turn;
@@ -100,10 +101,10 @@ export class AcpAsks {
     this.#waiting.add(request);
     const call = fieldsOf(params.toolCall);
     const told = await inputs.of(call);
-    // The turn may be over by now, which has answered it.
+    // If the turn has ended meanwhile, the request was answered then.
     if (!this.#waiting.delete(request)) return;
     const { command } = inputOf(params);
-    // It asks whether it may go to another folder, and then once more about the same command.
+    // The CLI asks whether a command may go to another folder, and then once more about the same command.
     const isAllowed = this.#allowed.get(call.toolCallId) === command;
     if (!command) this.#showCard(request, { ...params, told });
     else if (!told) this.#showCard(request, { ...params, options: withoutStanding(params) });
@@ -115,14 +116,14 @@ export class AcpAsks {
     }
   }
 
-  /** `folder` is where a command surely runs. */
+  /** `folder` is where a command runs, if that is certain. */
   #showCard(request: Fields, params: Fields, folder?: string): void {
     const { choice, settings } = this.#turn.setup;
     const asked = fromAcp(params, choice.cli);
     const mayLook =
       folder && this.#allowsLooks && !namesKeptFile(asked.detail, folder, this.#server.launch.env);
     const call = fieldsOf(params.toolCall);
-    // OpenCode's own tools say by themselves what they would do, but for the one that reads.
+    // Only OpenCode's "read" and the tools of MCP servers leave out what they would do.
     const isOfServer = params.told && call.kind === "other" && asked.canSession;
     const isUnplaced = this.#inputs && inputOf(params).command && folder === undefined;
     this.#cards.ask(request, {

@@ -20,7 +20,10 @@ import {
 import { ownPort, waitOf } from "./opencode-waits.ts";
 
 export interface AcpCli extends AcpOpening {
-  /** The switch for a one-shot run. A CLI without it has no such run, also not as the way out of a failed start. */
+  /**
+   * The switch for a one-shot run. A CLI without it has no such run, not even as the way out when a process
+   * fails to start.
+   */
   oneShotSwitch?: string;
   /** Rejects, with words for the user, when the program is not to be started. */
   verify?(setup: TurnSetup): Promise<void>;
@@ -32,7 +35,7 @@ export interface AcpCli extends AcpOpening {
   settings(setup: TurnSetup, access: AcpAccess): SessionSettings;
   configure(server: AcpServer, settings: SessionSettings): Promise<void>;
   takesImages?: true;
-  /** A message that begins with a command of the user's own runs the shell lines in it, also while it plans. */
+  /** The CLI runs the shell lines of a command of the user's own that begins a message, even in plan mode. */
   runsTypedCommands?: true;
   /** Its requests don't say all that a call would do: see `call-inputs.ts`. */
   tellsInputsApart?: true;
@@ -51,7 +54,7 @@ export function acpAccess({ settings }: TurnSetup, cli: AcpCli): AcpAccess {
 export const GROK: AcpCli = {
   name: "Grok",
   oneShotSwitch: "TAMSEL_GROK_ONESHOT",
-  // With a level its approvals set the limit, and a sandbox would refuse what the user has allowed.
+  // With an approval level, Grok's questions set the limit. A sandbox would refuse what the user has allowed.
   env: ({ planning, full, level }) => ({
     GROK_SANDBOX: planning ? "read-only" : full || level ? undefined : "workspace",
   }),
@@ -76,7 +79,7 @@ export const KIMI: AcpCli = {
   settings: (setup, { planning, level }) => ({
     model: setup.choice.alias || setup.choice.model,
     effort: setup.effort ?? "",
-    // At full access it asks and the app says yes. The mode is named even then, or a session that planned would go on so.
+    // At full access Kimi asks, and the app says yes. The mode is still named, to end an earlier plan mode.
     modeId: planning ? "plan" : level === "auto" ? "yolo" : "default",
   }),
   configure: configureKimi,

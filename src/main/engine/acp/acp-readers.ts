@@ -75,7 +75,7 @@ export function opencodeReader(setup: TurnSetup): StreamReader {
     const toolUseId = textOf(part.callID);
     const call = turn.tool(toolUseId, part.tool, state.input ?? part.input);
     endedOnRejection ||= OPENCODE_REJECTED.test(textOf(state.error));
-    // It tells of a call only once that is over.
+    // OpenCode tells of a call only once that is over.
     return [call, { kind: "tool-ended", toolUseId }, ...turn.outcome(toolUseId, state)];
   }
 

@@ -2,10 +2,10 @@
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { wasNotAllowed } from "./acp-readers.ts";
 
-/** For one turn. */
+/** Makes records of what a process says in one turn. */
 export interface AcpRecords {
   of(notification: Fields): Fields[];
-  /** Before the card for this call is shown, so that its words and its row stand above it. */
+  /** Called before the card for this call is shown, so that its words and its row stand above it. */
   beforeAsking?(toolCall: Fields): Fields[];
   /** What was held back and is to be read after all, at the turn's end. */
   rest?(): Fields[];
@@ -141,8 +141,9 @@ export function opencodeRecords(): AcpRecords {
 }
 
 /**
- * Each message stands by itself. When its memory is full, OpenCode also sums the chat up in one, for its own use. Nothing
- * tells that apart but its headings, so a message that begins with the first of them is held back until it is whole.
+ * The records of OpenCode's messages, each of which stands by itself. When its memory is full, OpenCode also
+ * sums the chat up in a message, for its own use. Only the headings tell such a summary from an answer. So a
+ * message that begins with the first heading is held back until it is whole.
  */
 function opencodeTexts() {
   let messageId: unknown;

@@ -48,7 +48,8 @@ async function run(
 
   const { args } = setup.argv({ kept: true, sessionId: owner.sessionId });
   const launch = (more: string[] = []) => setup.launch([...args, ...more], cli.env?.(access));
-  // Before `learnFacts`, which adds variables that differ for every process. Those follow from the access and folders.
+  // Worked out before `learnFacts`, which adds variables that differ for every process. Their meaning follows
+  // from the access and the folders, which are in the signature.
   const signature = JSON.stringify([launchSignature(launch(), settings.cwd), access, settings.extraDirs]);
   const parked = isChatTurn(settings) && takeForTurn(turn, pool, signature);
   if (parked instanceof AcpServer) return runOn(parked);

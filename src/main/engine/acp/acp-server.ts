@@ -13,7 +13,7 @@ import { sessionUpdateIn } from "./acp-records.ts";
 import { CANCELLED, isCursorRequest } from "./cursor-requests.ts";
 
 export const PERMISSION_REQUEST = "session/request_permission";
-/** One that has none may never say so. */
+/** How long to wait for the CLI's list of commands. A CLI without any may never send one. */
 const ANNOUNCED_MS = 2000;
 
 /** What is fixed for the life of a process. */
@@ -32,7 +32,10 @@ export interface AcpOpening {
   capabilities?: Fields;
   /** The request that opens a saved session. */
   reopen: "session/resume" | "session/load";
-  /** With this it is opened with its level and the standing prompt. The others get that prompt in a message. */
+  /**
+   * What the session is opened with: its approval level and the standing prompt. Other CLIs get that prompt
+   * in a message.
+   */
   sessionMeta?(access: AcpAccess): Fields;
   /** The request for its models' default parameters. */
   modelList?: string;
@@ -97,8 +100,9 @@ export class AcpServer extends KeptProcess {
   }
 
   /**
-   * Any other text with a slash in front, such as a path, would be lost as a command that nobody knows. `mayRunOwn` also
-   * allows those that are announced, among them the user's own.
+   * Whether the text is a command of the CLI's. Any other text with a slash in front, such as a path, would
+   * be lost as an unknown command. With `mayRunOwn`, all that the CLI has announced count, among them the
+   * user's own.
    */
   isCommand(text: string, mayRunOwn: boolean): boolean {
     const [first = "", ...others] = text.trim().split(/\s+/);

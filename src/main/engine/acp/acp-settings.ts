@@ -40,7 +40,7 @@ export async function configureKimi(server: AcpServer, settings: SessionSettings
 
   if (server.modes.some((mode) => mode.id === modeId || mode.modeId === modeId))
     await setMode(server, modeId);
-  // Its mode is all that keeps it from editing.
+  // Only its plan mode keeps Kimi from editing.
   else if (modeId === "plan")
     throw new AcpRefusal("This Kimi has no plan mode, so it cannot work read-only.");
 }
@@ -56,7 +56,8 @@ export async function configureOpencode(
     await server.setOption(efforts?.id, effort);
   const modes = server.picker("mode");
   const offered = valuesOf(modes);
-  // At full access an agent of the user's may stand in for "build". It is the first, and the session's own but after a plan.
+  // At full access, an agent of the user's may have taken the place of "build". A session has it already,
+  // except after a plan. Then it is the first one offered.
   const standIn = server.mode === "plan" ? offered.find((mode) => mode !== "plan") : server.mode;
   const wanted = offered.includes(modeId) ? modeId : standIn;
   if (!wanted || wanted === server.mode) return;
@@ -70,7 +71,7 @@ export async function configureCursor(server: AcpServer, { model, modeId }: Sess
     const { base, variant } = modelSelection(model, valuesOf(picker));
     // A choice that fails half way has left the session on neither model.
     server.selectedModel = "";
-    // Also when it is the present one: only this makes Cursor list the parameters that the model has.
+    // Also when this is the present model: only this makes Cursor list the parameters that the model has.
     await server.setOption(picker.id, base);
     const defaults = recordsOf(server.modelConfigs.find(({ value }) => value === base)?.configOptions);
     const wanted = new Map([

@@ -174,7 +174,10 @@ export class AcpTurn extends KeptTurn {
     else this.finish(failedEnding(turn, refusal));
   }
 
-  /** Most waits are over before anybody could read of them. */
+  /**
+   * Tells the user why the CLI's model service keeps the turn waiting. Not at once, since most waits are over
+   * before anybody could read of them.
+   */
   #tellOfWaits(said = ""): void {
     const { waitOf } = this.#plan.cli;
     if (!waitOf) return;
@@ -218,7 +221,10 @@ export class AcpTurn extends KeptTurn {
     else this.#end(answeredEnding(turn, { error: this.reader.protocolError }));
   }
 
-  /** As OpenCode ends a turn whose message it took for a command that it doesn't know. */
+  /**
+   * Whether the turn has ended without a word. OpenCode ends one like this if it took the message for a
+   * command that it doesn't know.
+   */
   #isSilence({ stopReason }: Fields): boolean {
     return stopReason === "end_turn" && !this.#hasBegun && !this.turn.adopt;
   }

@@ -10,7 +10,7 @@ const LONGEST_WAIT_MS = 5000;
  */
 export class CallInputs {
   readonly #clock: Clock;
-  /** Of two calls of one answer that have the same id, both. */
+  /** By call id. If two calls of one answer have the same id, this holds the inputs of both. */
   readonly #inputs = new Map<unknown, Fields[]>();
   readonly #searches = new Set<(isOver?: boolean) => void>();
 
@@ -19,9 +19,9 @@ export class CallInputs {
   }
 
   hear({ toolCallId, rawInput, status }: Fields): void {
-    // Its id may come again, for another call.
+    // The same id may come again, for another call.
     if (status === "completed" || status === "failed") this.#inputs.delete(toolCallId);
-    // At first it has nothing of the input, or only the chat's folder.
+    // The first news of a call has none of its input, or only the chat's folder.
     else if (rawInput && status !== "pending") this.#note(toolCallId, fieldsOf(rawInput));
     for (const look of [...this.#searches]) look();
   }
@@ -32,7 +32,7 @@ export class CallInputs {
     if (!isKnown) this.#inputs.set(toolCallId, [...before, input]);
   }
 
-  /** Undefined when nobody tells, or two calls differ in it. */
+  /** What this call was given. Undefined if nobody tells, or if two calls with this id differ in it. */
   of({ toolCallId, rawInput }: Fields): Promise<Fields | undefined> {
     return new Promise((resolve) => {
       const look = (isOver = false) => {

@@ -21,7 +21,7 @@ async function envOf(options: AgentOptions, opencodeConfig = {}) {
 
 const FULL = { fullPermissions: true };
 
-/** Empty where OpenCode is started. */
+/** The error with which the turn is refused. Empty where OpenCode is started. */
 async function refusalIn(cwd: string, level: AgentOptions, home?: string): Promise<string> {
   const { outcome } = await puppetEngine({ home }).begin({
     ...CHAT,
@@ -50,7 +50,7 @@ async function verdictsOn(
   const read = env.OPENCODE_DISABLE_PROJECT_CONFIG ? {} : project;
   const all: Settings[] = [theirs, read, JSON.parse(env.OPENCODE_CONFIG_CONTENT ?? "")];
   const rules = [all, all.map((settings) => settings.agent?.[agent] ?? {})].flatMap((layers) => {
-    // A key keeps its first place.
+    // OpenCode merges its settings in this way too: a key keeps its first place.
     const merged = new Map<string, Fields>();
     for (const [tool, actions] of layers.flatMap(({ permission = {} }) => Object.entries(permission)))
       merged.set(
@@ -78,7 +78,7 @@ test("below full access only tools that are known to look run unasked, and what 
     permission: {
       "*": "allow",
       bash: { "rm *": "deny" },
-      // OpenCode hides what stands beside such a word.
+      // OpenCode hides the value of a name with a word such as "secrets".
       read: { "*.pem": "deny", "notes/*": "ask", "secrets/*": "***" },
       "mail_*": "deny",
       mail_list: "allow",

@@ -52,27 +52,28 @@ const ACTIONS: Readonly<Record<Verdict, Action>> = {
   refuse: "deny",
 };
 
-/**
- * A subagent's requests never reach the app, so the turn would wait for ever. It exists only where nothing is asked.
- */
+/** Below full access: a subagent's requests never reach the app, so the turn would wait for ever. */
 const NO_SUBAGENTS = { "task*": "deny" };
 
-/** What they name may have come with a clone, and starts whatever the mode. */
+/** Leaves out the project's settings. They may have come with a clone, and start programs in every mode. */
 const NO_PROJECT_SETTINGS = { OPENCODE_DISABLE_PROJECT_CONFIG: "1" };
 
-/** Nobody has read the user's settings then, so it stands under the older name too: see `forEveryAgent`. */
+/**
+ * For a run without tools. The user's settings aren't read for it, so the rule also stands under `mode`, the
+ * older name for agents: see `forEveryAgent`.
+ */
 const NO_TOOLS = {
   permission: { "**": "deny" },
   agent: { build: { permission: { "**": "deny" }, disable: false } },
   mode: { build: { permission: { "***": "deny" } } },
 };
 
-/** The user's own MCP servers, as last told. OpenCode would start them for each short run too, which can't use them. */
+/** Switches off the user's MCP servers, as last told. Even runs without tools would start them. */
 const serversOff = new WeakMap<EngineServices, Fields>();
 
 /**
- * Without a word of the agent's, OpenCode would start these from the project: the language server and the formatter that lie
- * there, and for its snapshots what the repositories inside name.
+ * OpenCode starts these by itself, and with them programs from the project: its language server and its
+ * formatter, and for snapshots whatever the repositories inside name.
  */
 const STARTS_NOTHING = { lsp: false, formatter: false, snapshot: false };
 
@@ -83,7 +84,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   const { settings, services } = setup;
   const { planning, full, asking, ownSettingsOnly } = accessOf(settings);
   const always = {
-    // The kept process also serves its whole API on a local port, to anybody who needs no password.
+    // The kept process also serves its whole API on a local port, which any program could use without this.
     OPENCODE_SERVER_PASSWORD: randomUUID(),
     ...(ownSettingsOnly && NO_PROJECT_SETTINGS),
   };
@@ -111,7 +112,7 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
       ...configured(setup, { ...(config && askingNothing(used, config, projects)), ...started }),
     };
   }
-  // Who has switched "build" off has another agent in its place, whose rules count.
+  // If the user has switched "build" off, another agent takes its place, and that one's rules count.
   const isOff = fieldsOf(fieldsOf(used.agent).build).disable === true;
   const build = (isOff && textOf(used.default_agent)) || "build";
   const limited = (agent: string) => {
@@ -128,7 +129,10 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
   };
 }
 
-/** The top of what OpenCode counts to the project. Throws where it would run or read what it mustn't, whatever its rules. */
+/**
+ * The top folder of what OpenCode counts as the project. Throws where OpenCode would run or read what it
+ * mustn't, whatever its rules say.
+ */
 async function harmlessCheckout(setup: TurnSetup): Promise<string> {
   const { settings, services } = setup;
   const { home } = services.shell;
@@ -156,7 +160,10 @@ async function harmlessCheckout(setup: TurnSetup): Promise<string> {
   return seen.top;
 }
 
-/** Whatever isn't known to look is asked about, or refused, and what the user's own rules deny stays denied. */
+/**
+ * Rules by which OpenCode asks about or refuses whatever isn't known only to look. What the user's own rules
+ * deny stays denied.
+ */
 function rulesAt(
   limit: Limit,
   { settings, services }: TurnSetup,
@@ -164,11 +171,14 @@ function rulesAt(
 ): Fields {
   const { cwd, extraDirs = [], modePaths } = settings;
   const otherwise = ACTIONS[verdictOn(limit, "changes")];
-  // Where nothing else is allowed, OpenCode would offer the agent each tool that has further rules.
+  // In Planner these rules are left out: OpenCode would offer the agent each tool that has a rule of its own.
   const limited = otherwise === "deny" ? [] : replaced(theirs, "allow", otherwise);
   const rules: Record<string, unknown> = asSettings([["*", "*", otherwise], ...limited]);
 
-  /** What OpenCode says of a tool by itself, then the user, and then what holds in any case. In Planner nobody is asked. */
+  /**
+   * Sets the rules for one tool that looks: OpenCode's own, then the user's, then those that always hold. In
+   * Planner nobody is asked, so "ask" becomes "deny".
+   */
   const look = (tool: string, own: readonly Rule[], more: readonly Rule[] = []) => {
     rules[`${tool} *`] = actionsOn(tool, replaced([...BY_ITSELF, ...own, ...more], "ask", otherwise));
   };
@@ -190,12 +200,16 @@ function rulesAt(
   return rules;
 }
 
-/** The app would say yes to each request. Said beforehand, that reaches the subagents too. */
+/**
+ * Settings for full access under which nothing is asked. The app would say yes anyway, but a subagent's
+ * requests never reach it.
+ */
 function askingNothing({ agent, mode }: Fields, config: Fields, projects: readonly Fields[]): Fields {
   const unasked = (rules: readonly Rule[]) => ({ permission: asSettings(replaced(rules, "ask", "allow")) });
   const each = (agents: string[]) =>
     Object.fromEntries(agents.map((name) => [name, unasked(rulesOnlyFor(name, config, projects))]));
-  // What stands under the older name, OpenCode lays over the rest, where a key keeps its first place.
+  // OpenCode lays agents under `mode`, their older name, over the others, and there a key keeps its first
+  // place. So these get their rules under `mode`.
   const older = Object.keys(fieldsOf(mode));
   const others = Object.keys({ build: {}, ...fieldsOf(agent) }).filter((name) => !older.includes(name));
   return {
@@ -205,13 +219,13 @@ function askingNothing({ agent, mode }: Fields, config: Fields, projects: readon
   };
 }
 
-/** By both names, where the home folder is reached through a link. */
+/** Where keys lie. If the home folder is reached through a link, each place is named by both paths. */
 function keyPlaces(home: string): string[] {
   const places = KEY_PLACES.map((name) => join(home, name));
   return [...places, ...places.map(realPathIfMade)];
 }
 
-/** These files and folders, with all that lies in them. */
+/** Rules that deny these files and folders, with all that lies in them. */
 function denied(paths: readonly string[]): Rule[] {
   return paths.flatMap((path) => [path, join(path, "*")]).map((path) => ["*", path, "deny"]);
 }
@@ -221,12 +235,13 @@ function replaced(rules: readonly Rule[], from: Action, to: Action): Rule[] {
 }
 
 /**
- * The two that a chat runs as, and those that its commands name. Were one of the two switched off, or only for others to
- * call, an agent of the user's would take its place, with its own rules.
+ * Rules for "build" and "plan", as which a chat runs, and for the agents that its commands name. If one of
+ * the two were switched off, or only for others to call, an agent of the user's would take its place, with
+ * its own rules.
  */
 function forEveryAgent(limited: (agent: string) => Fields, { command, mode }: Fields, os: Os): Fields {
   const named = Object.values(fieldsOf(command)).map((each) => textOf(fieldsOf(each).agent));
-  // The commands stand in the same variable. The work of an agent that finds no room there is done by the chat's own.
+  // The commands are in the same variable. An agent whose rules find no room has its work done by "build".
   let room = (os === "win32" ? 11 : 32) * 1024;
   const agents = [...new Set(["build", "plan", ...named.filter(Boolean)])].map((agent, at) => {
     const rules = limited(agent);
@@ -234,14 +249,15 @@ function forEveryAgent(limited: (agent: string) => Fields, { command, mode }: Fi
     const laid = at < 2 || room > 0 ? rules : { name: "build", permission: { "**": "deny" } };
     return [agent, { ...laid, disable: false, hidden: false, mode: "primary" }];
   });
-  // What the user has under the older name, OpenCode lays over the rest.
+  // OpenCode lays what is under `mode`, the older name for agents, over the rest. Then the rules go there.
   const name = Object.keys(fieldsOf(mode)).length > 0 ? "mode" : "agent";
   return { ...limited("build"), [name]: Object.fromEntries(agents) };
 }
 
 /**
- * The user's own settings as one. Undefined when OpenCode doesn't tell. It hides what stands beside a word such as "secret",
- * also of a rule, and such files are mostly what a rule denies.
+ * The user's own OpenCode settings, merged into one. Undefined when OpenCode doesn't tell them. It hides the
+ * value of any name with a word such as "secret", also in rules. Here a hidden value counts as "deny", since
+ * rules on such files mostly deny.
  */
 async function usersConfig(setup: TurnSetup): Promise<Fields | undefined> {
   const { stdout } = await askCli(setup, ["debug", "config"], NO_PROJECT_SETTINGS);
@@ -251,7 +267,7 @@ async function usersConfig(setup: TurnSetup): Promise<Fields | undefined> {
   return config && { ...config, permission: await inFull(setup, jsonAfterBanner(stdout)?.permission) };
 }
 
-/** The rules for all agents with what was hidden: OpenCode tells it when it is asked about one of them. */
+/** The rules for all agents with their hidden values, which OpenCode tells only of a single agent. */
 async function inFull(setup: TurnSetup, permission: unknown): Promise<unknown> {
   const told = JSON.stringify(permission) ?? "";
   if (!told.includes('"***"')) return permission;
@@ -264,7 +280,7 @@ async function inFull(setup: TurnSetup, permission: unknown): Promise<unknown> {
   });
 }
 
-/** Without its settings OpenCode leaves out a project's instructions too, which an agent has to follow. */
+/** The project's instructions, which OpenCode leaves out with its settings. An agent has to follow them. */
 function instructionsOf({ settings }: TurnSetup): string[] {
   const folders = upwardsInCheckout(settings.cwd);
   const found = INSTRUCTION_FILES.map((name) =>
@@ -275,7 +291,7 @@ function instructionsOf({ settings }: TurnSetup): string[] {
   return found.find((files) => files.length > 0) ?? [];
 }
 
-/** Keeps what the user has put into the same variable. */
+/** The variable with the app's settings. It keeps what the user has put into it. */
 function configured(setup: TurnSetup, config: Fields): Environment {
   const theirs = parseJson(setup.env().OPENCODE_CONFIG_CONTENT ?? "");
   return { OPENCODE_CONFIG_CONTENT: JSON.stringify(merged(theirs, config)) };

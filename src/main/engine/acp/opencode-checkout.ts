@@ -8,21 +8,21 @@ import { runProgram } from "../../base/programs/run-program.ts";
 import type { Environment } from "../../base/system.ts";
 
 const GIT_TIMEOUT_MS = 15_000;
-/** For some hundred thousand files. */
+/** Enough for some hundred thousand files. */
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 
 interface SeenCheckout {
   /** The folder, and those above it in which OpenCode looks too. */
   folders: string[];
-  /** What its rules on reading name files from. */
+  /** The folder from which OpenCode's rules on reading name files. */
   top: string;
-  /** What it would read that isn't the project's. Empty for nearly every project. */
+  /** A folder that OpenCode would read, though it isn't the project's. Empty for nearly every project. */
   beyond: string;
-  /** Those that git tracks, and so may have come with a clone. From the top. */
+  /** The links that git tracks, which may have come with a clone. Their paths begin at `top`. */
   links: string[];
 }
 
-/** As git tells it to OpenCode, so with OpenCode's variables. */
+/** The checkout as OpenCode sees it. OpenCode asks git, so git is asked here with OpenCode's variables. */
 export async function checkoutSeenFrom(cwd: string, home: string, env: Environment): Promise<SeenCheckout> {
   const here = realPathIfMade(cwd);
   const folders = upwardsFrom(here);
@@ -30,7 +30,8 @@ export async function checkoutSeenFrom(cwd: string, home: string, env: Environme
   const marked = folders[depth];
   const alone = { folders, top: folders.at(-1)!, beyond: "", links: [] };
   if (!marked) return alone;
-  // A copied repository may name a program that fetches what it lacks, and one that watches its files.
+  // Keeps git from starting what a copied repository may name: a program that fetches missing objects, and
+  // one that watches its files.
   const ask = async (...args: string[]) => {
     const limits = { timeoutMs: GIT_TIMEOUT_MS, maxBytes: MAX_LIST_BYTES };
     const program = { command: "git", args, cwd: marked, env: { ...env, GIT_ALLOW_PROTOCOL: "" } };
@@ -40,12 +41,14 @@ export async function checkoutSeenFrom(cwd: string, home: string, env: Environme
     ask("rev-parse", "--git-dir", "--show-toplevel"),
     ask("-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"),
   ]);
-  // The second answer is missing where the repository says that it has no files.
+  // `top` is missing where the repository says that it has no files of its own.
   const [gitFolder, top = ""] = told.split(/\r?\n/);
-  // Without a repository it looks on, to the top of the disk, and reads only the folder unasked.
+  // Without a repository, OpenCode looks for settings up to the disk's top, and reads only this folder
+  // unasked.
   if (!gitFolder) return alone;
   const read = top ? realPathIfMade(top) : marked;
-  // A copied repository can name any folder. And some keep their settings in one that is the whole home folder.
+  // A copied repository can name any folder as its own. And some users keep their settings in a repository
+  // that is the whole home folder.
   const isBeyond = read !== marked || (read !== here && holdsPath(read, realPathIfMade(home)));
   const links = [...listed.matchAll(/(?<![^\0])120000 \w+ \d\t([^\0]+)/g)].map(([, name]) => name!);
   return { folders: folders.slice(0, depth + 1), top: read, beyond: isBeyond ? read : "", links };

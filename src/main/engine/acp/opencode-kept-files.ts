@@ -18,7 +18,7 @@ export function namesKeptFile(line: string, folder: string, env: Environment): b
   const commands = shellCommands(line) ?? [];
   const [program, goal = ""] = commands[0]?.words ?? [];
   const from = resolve(realPathIfMade(folder), program === "cd" ? goal : "");
-  // OpenCode's rules name files from there.
+  // OpenCode's rules name files from the checkout's top.
   const top = upwardsFrom(from).find((each) => existsSync(join(each, ".git"))) ?? parse(from).root;
   return commands
     .flatMap(({ words }) => placesIn(words))

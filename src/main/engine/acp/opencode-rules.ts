@@ -24,7 +24,10 @@ export function rulesFor(agent: string, config: unknown, projects: readonly unkn
   return together(rulesIn([config], agent), rulesIn(projects, agent));
 }
 
-/** To be asked about everything is what Ask is for, where a look needs no card. And Planner couldn't even read. */
+/**
+ * The rules for tools that only look. They leave out a user's rule to ask about everything: Ask does the
+ * same, but needs no card for a look. And in Planner that rule would forbid all reading.
+ */
 export function rulesOnLooks(agent: string, config: unknown, projects: readonly unknown[]): Rule[] {
   const but = (rules: Rule[]) => rules.filter((rule) => rule.join(" ") !== "* * ask");
   return together(but(rulesIn([config], agent)), but(rulesIn(projects, agent)));
@@ -40,8 +43,8 @@ function together(own: readonly Rule[], projects: readonly Rule[]): Rule[] {
 }
 
 /**
- * What has to be said under an agent's own name when the rest is said for all. Nothing of one that has no rules, as far as
- * can be read here, so that OpenCode's own reading of them counts.
+ * The rules that an agent needs under its own name, when all others are set for all agents. There are none if
+ * no rules of its own can be read here, so that OpenCode's own reading of them counts.
  */
 export function rulesOnlyFor(agent: string, config: unknown, projects: readonly unknown[]): Rule[] {
   const all = [config, ...projects];
@@ -50,8 +53,8 @@ export function rulesOnlyFor(agent: string, config: unknown, projects: readonly 
 }
 
 /**
- * OpenCode sees a job only as the words of `tamsel-job`, so what is said of a command is said of these too. Not where a later
- * rule makes an exception: in a job the two can't be told apart.
+ * Repeats rules on commands for jobs, because OpenCode sees a job only as the words of `tamsel-job`. A rule
+ * to which a later one makes an exception isn't repeated: in a job the two can't be told apart.
  */
 function rulesOnJobs(sources: readonly (readonly Rule[])[], all: readonly Rule[]): Rule[] {
   const onShell = ([tool]: Rule) => matches("bash", tool);
@@ -62,7 +65,7 @@ function rulesOnJobs(sources: readonly (readonly Rule[])[], all: readonly Rule[]
       return isStricter(action, onAnyJob ?? "allow") && !later.some((rule) => narrower(on, rule[1]));
     }),
   );
-  // One job may hold several commands, and the last rule counts.
+  // One job may hold several commands. The last rule counts, so the strictest come last.
   return BY_STRICTNESS.flatMap((action) => stricter.filter((rule) => rule[2] === action)).flatMap(
     ([, on, action]) => asJob(on).map((words): Rule => ["bash", words, action]),
   );
@@ -79,19 +82,25 @@ function both([tool, on, action]: Rule, [theirTool, theirOn, theirAction]: Rule)
   return action === "deny" && mayMeet(tool, theirTool) && mayMeet(on, theirOn) ? [[tool, on, action]] : [];
 }
 
-/** Empty unless one of these patterns matches all that the other does. */
+/** The narrower of two patterns. Empty unless one of them matches all that the other does. */
 function narrower(one: string, other: string): string {
   if (matches(other, one)) return other;
   return matches(one, other) ? one : "";
 }
 
-/** Unless they differ before the first star or question mark. For OpenCode "ls *" matches "ls" too. */
+/**
+ * Whether some text may match both patterns: not if they differ before their first star or question mark. For
+ * OpenCode "ls *" matches "ls" too.
+ */
 function mayMeet(one: string, other: string): boolean {
   const [a = "", b = ""] = [one, other].map((pattern) => `${pattern}\n`.replace(/ ?[*?].*/s, ""));
   return a.startsWith(b) || b.startsWith(a);
 }
 
-/** An agent's own come after those for all. With an action that it doesn't know, OpenCode wouldn't start. */
+/**
+ * An agent's own rules come after those for all agents. A rule with an unknown action is left out, because
+ * OpenCode wouldn't start with it.
+ */
 function rulesIn(all: readonly unknown[], agent: string): Rule[] {
   return [...all, ...all.map((settings) => fieldsOf(fieldsOf(settings).agent)[agent])]
     .flatMap((settings) => Object.entries(permissionsIn(fieldsOf(settings))))
@@ -99,7 +108,7 @@ function rulesIn(all: readonly unknown[], agent: string): Rule[] {
     .filter((rule): rule is [string, string, Action] => /^(allow|ask|deny)$/.test(`${rule[2]}`));
 }
 
-/** `tools` is OpenCode's older name for them, and agents' files often have it. */
+/** `tools` is OpenCode's older name for permissions, and agents' files often have it. */
 function permissionsIn({ tools, permission }: Fields): Fields {
   const older = Object.entries(fieldsOf(tools)).map(([tool, isOn]) => [
     /^(write|edit|patch)$/.test(tool) ? "edit" : tool,
@@ -109,8 +118,9 @@ function permissionsIn({ tools, permission }: Fields): Fields {
 }
 
 /**
- * Settings are merged key by key, and a key keeps its first place. So these have keys that no others have: further stars,
- * and a space with a star at the end, change nothing for OpenCode.
+ * Writes rules as settings for OpenCode, where the last one that matches counts. OpenCode merges settings key
+ * by key, and a key keeps its first place. So these rules need keys that no others have: further stars, and a
+ * space with a star at the end, change nothing for OpenCode.
  */
 export function asSettings(rules: readonly Rule[]): Fields {
   const isWide = ([tool]: Rule) => /[*?]/.test(tool);
@@ -124,7 +134,7 @@ export function asSettings(rules: readonly Rule[]): Fields {
   return settings;
 }
 
-/** Of two for the same pattern the later one counts, in its place. */
+/** The rules for this tool, by pattern. Of two for the same pattern, the later one counts, in its place. */
 export function actionsOn(tool: string, rules: readonly Rule[]): Fields {
   const actions = new Map<string, Action>();
   for (const [name, on, action] of rules) {

@@ -13,10 +13,10 @@ const SETTINGS = ["", ".opencode"].flatMap((folder) =>
 const MAX_SETTINGS_BYTES = 256 * 1024;
 /** What stands at the head of a command's or an agent's file. */
 const HEAD = /^---\r?\n(.*?\n)---\r?\n/s;
-/** Its indent, its name with or without quotes, and its value. A name may hold a colon. */
+/** A line of that head: indent, name with or without quotes, and value. A name may hold a colon. */
 const HEAD_LINE = /^( *)(?:"([^"\n]+)"|'([^'\n]+)'|([^\s#"':].*?)):(?!\S)[^\S\n]*["']?(\w*)/gm;
 
-/** Each of its files, the one that counts most at the end. `folders` begins with the project's own. */
+/** The settings in each file, the most important last. `folders` begins with the project's own. */
 export function projectSettings(folders: readonly string[]): Fields[] {
   const inOrder = folders.toReversed();
   const files = inOrder.map((folder) => ({
@@ -24,12 +24,12 @@ export function projectSettings(folders: readonly string[]): Fields[] {
     agent: markdownIn(folder, "agent", headOf),
   }));
   const settings = settingsFiles(inOrder).map((file) => fieldsOf(settingsIn(file)));
-  // That is OpenCode's older name for agents, and counts more.
+  // `mode` is OpenCode's older name for agents, and counts more.
   const modes = settings.map(({ mode }) => ({ agent: fieldsOf(mode) }));
   return [...settings, ...files, ...modes];
 }
 
-/** By the names that they have in the settings. */
+/** The commands or agents that are files of their own, by the names that they have in the settings. */
 function markdownIn(folder: string, kind: string, read: (text: string) => Fields): Fields {
   const found = [kind, `${kind}s`].flatMap((name) => {
     const cwd = join(folder, ".opencode", name);
@@ -41,7 +41,7 @@ function markdownIn(folder: string, kind: string, read: (text: string) => Fields
   return Object.fromEntries(found);
 }
 
-/** Only names, words and indents are understood, which is all that rules need. */
+/** The fields at the head of a file. It reads only names, words and indents, which is all that rules need. */
 function headOf(text: string): Fields {
   const top: Record<string, unknown> = {};
   const open = [{ indent: -1, fields: top }];
@@ -69,7 +69,7 @@ export function pluginIn(searched: readonly string[], home: string): string | un
   return plugin ?? settingsFiles(folders).find(mayNamePlugin);
 }
 
-/** Whether `pluginIn` found this file only since nobody can tell what it says. */
+/** Whether `pluginIn` found this file only because nobody can tell what it says. */
 export function isBroken(file: string): boolean {
   return /\.jsonc?$/.test(file) && !isFields(settingsIn(file));
 }
@@ -90,7 +90,10 @@ function settingsIn(file: string): unknown {
   return text?.trim() === "" ? {} : parseJson(withoutComments(text ?? ""));
 }
 
-/** What is never closed goes to the end. To look for that end again from each of its places would take hours. */
+/**
+ * A string or a comment that is never closed goes on to the text's end. Otherwise the expression would look
+ * for its end again from each place, which could take hours.
+ */
 function withoutComments(text: string): string {
   const bare = text.replaceAll(/("(?:\\.|[^"\\])*"?)|\/\/[^\n\r]*|\/\*[\s\S]*?(?:\*\/|$)/g, "$1");
   return bare.replaceAll(/("(?:\\.|[^"\\])*"?)|,(?=\s*[}\]])/g, "$1");

@@ -29,7 +29,7 @@ export async function waitOf(
     .catch(() => "");
   const { type, message, next } = fieldsOf(fieldsOf(parseJson(told))[sessionId]);
   if (type !== "retry") return "";
-  // By its own words a limit of seconds would pass for a plan that is used up.
+  // By the service's own words, a limit of seconds would pass for a plan that is used up.
   return LIMIT.test(textOf(message))
     ? `This model's maker has set a limit. OpenCode goes on ${resetWords(numberOf(next), now)}.`
     : textOf(message);

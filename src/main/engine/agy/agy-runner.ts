@@ -13,14 +13,15 @@ import type { Turn } from "../turn/turn.ts";
 import { cutEnding, type Ending, interruptedEnding, naturalEnding } from "../turn/turn-result.ts";
 import { AGY_LIMIT, agyReader } from "./agy-reader.ts";
 
-/** The only sign of a turn that agy cut short comes on the other pipe, and may be a moment later than the result. */
+/** The only sign that agy has cut a turn short is on its error output, perhaps a moment after the result. */
 const AGY_STDERR_SETTLE_MS = 100;
 
 export const AGY_KEPT: KeptRunner = {
   oneShotSwitch: "TAMSEL_AGY_ONESHOT",
-  // Its one-shot run has to be told to open a file, which costs a pass a whole request of its seconds.
+  // A one-shot run gets its prompt in a file. To open that takes a request more, and so seconds of each pass.
   runsEveryTurn: true,
-  // It waits for its background commands inside a turn, so whatever it says while parked is work that no chat shows.
+  // agy waits for its background commands inside a turn, so whatever it says while parked is work that no
+  // chat shows.
   startsTurn: (record) => "event" in record,
   adopts: false,
 
@@ -59,7 +60,7 @@ class AgyEntry extends KeptProcess {
 
 class AgyTurn extends KeptTurn {
   readonly #agy: AgyEntry;
-  /** Only for a new process, and only until that has printed something: an older agy takes no stream of messages. */
+  /** The way out while a new process has printed nothing: an older agy takes no stream of messages. */
   #runOneShot?: RunOneShot;
   #answered = false;
 
@@ -96,7 +97,7 @@ class AgyTurn extends KeptTurn {
     this.#answered = true;
     this.after(AGY_STDERR_SETTLE_MS, () => {
       const ending = this.#ending();
-      // After a cut the next message would wait behind the work that goes on.
+      // After a cut, agy works on, and the next message would have to wait for that.
       this.finish(ending, { keep: ending.result.ok });
     });
   }

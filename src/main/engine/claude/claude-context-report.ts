@@ -28,7 +28,7 @@ interface Thread {
   sessionId: string;
   cwd: string;
   env: Environment;
-  /** Their hooks run even for this command. */
+  /** Whether Claude reads the project's settings. Their hooks run even for this command. */
   projectSettings: boolean;
   signal: AbortSignal;
 }

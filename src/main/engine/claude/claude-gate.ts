@@ -1,7 +1,7 @@
 /**
- * Every call of a Claude below full access is let through here, or isn't. Claude asks before each, whichever of its
- * agents makes it and in whatever mode that works, and does nothing until it is answered. A no from here, or a card,
- * wins over all that its own settings allow.
+ * Decides on every tool call of a Claude in Planner or at Ask. Claude asks here before each call, whichever
+ * of its agents makes it and in whatever mode, and waits for the answer. A refusal or a card from here wins
+ * over all that Claude's own settings allow.
  */
 import { dirname, join, resolve } from "node:path";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
@@ -21,9 +21,12 @@ import { mayBeAllowed } from "./users-rules.ts";
 
 const SHELL = "Bash";
 const MESSAGE = "SendMessage";
-/** Whoever else it can write to is another session of the user's. */
+/** The ids of Claude's own agents. Anybody else that it can write to is another session of the user's. */
 const OWN_AGENT = /^(a[\da-f]{16}|main)$/;
-/** What agents are told to read elsewhere: instructions, skills, lessons, what was pasted, and outputs that were put aside. */
+/**
+ * Files outside of the project that agents are told to read: instructions, skills, lessons, pasted texts, and
+ * outputs that were put aside.
+ */
 const FOR_AGENTS = [
   /[\\/](AGENTS|CLAUDE|GEMINI)\.md$/,
   /skills[\\/]|[\\/]commands[\\/][^\\/]+\.md$/,
@@ -32,7 +35,7 @@ const FOR_AGENTS = [
   /[\\/][\da-f-]{36}[\\/](tasks|tool-results)[\\/]/,
 ];
 
-/** A hook may have to wait for the user. Claude would go on without its answer. */
+/** How long a hook may wait for the user. After that, Claude would go on without its answer. */
 const LONGEST_CARD_S = 7 * 24 * 60 * 60;
 
 const ONLY_LOOKS = "This chat is in Planner, which only reads.";
@@ -45,11 +48,11 @@ const WITHOUT_GATE =
 interface Call {
   tool: string;
   input: Fields;
-  /** In which the agent's next command would begin. */
+  /** The folder in which the agent's next command would begin. */
   folder: string;
 }
 
-/** Without a verdict Claude asks where it finds that it must, as before it reads a file elsewhere. */
+/** Without a verdict, Claude itself decides whether to ask, as it does before it reads a file outside. */
 interface Judgement {
   verdict?: Verdict;
   reason?: string;
@@ -71,7 +74,7 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
   const judged = new Map<unknown, Judgement>();
   /** Agents that a typed command has started, such as "/review". Claude refuses them whatever it would have to ask about. */
   const silenced = new Set<unknown>();
-  /** Of the commands that don't begin in the chat's folder. */
+  /** By call: where a command begins, if that isn't the chat's folder. */
   const folders = new Map<unknown, string>();
 
   function end(): void {
@@ -92,7 +95,8 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
       entry.deliver({ ...record, request, isFromHook: true });
       return;
     }
-    // A hook of the user's may put a line of its own in the place of the guarded one. Claude's question comes after it.
+    // A hook of the user's may replace the guarded line. Claude asks once more after all hooks, and gets the
+    // guarded line then.
     const asksOnceMore = updatedInput && !isSilenced;
     entry.respond(record, decision(asksOnceMore ? "ask" : verdict, reason, updatedInput));
   }
@@ -105,7 +109,7 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
     }
     if (asksToUseTool(record)) {
       const { verdict, input = request.input } = judged.get(request.tool_use_id) ?? {};
-      // Claude's mode or a rule has it ask once more about some of what was allowed here.
+      // Because of its mode or a rule, Claude may ask once more about a call that was allowed here.
       const isAllowed = verdict === "run";
       if (isAllowed || limit === "planner") {
         entry.respond(record, isAllowed ? { behavior: "allow", updatedInput: input } : notAsking(request));
@@ -117,7 +121,7 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
     }
     const { subtype, task_type, task_id, tool_use_id: startedBy } = record;
     if (subtype === "task_started" && task_type === "local_agent" && !startedBy) silenced.add(task_id);
-    // A release that no longer asked here would go by its own rules alone.
+    // A result for a call that wasn't judged here: this Claude doesn't ask, and goes by its own rules alone.
     const results = recordsOf(fieldsOf(record.message).content).filter(({ type }) => type === "tool_result");
     if (results.every(({ is_error, tool_use_id }) => is_error || judged.has(tool_use_id))) return record;
     end();
@@ -129,13 +133,13 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
   });
 }
 
-/** From then on Claude asks before each call of each of its agents. */
+/** Has Claude ask before each call of each of its agents from now on. */
 export function askBeforeCalls(entry: KeptProcess): Promise<Answer> {
   const hooks = { PreToolUse: [{ hookCallbackIds: ["gate"], timeout: LONGEST_CARD_S }] };
   return entry.request({ subtype: "initialize", hooks }, 0);
 }
 
-/** The answer for a process that nobody gates from its start. What is harmless is left to Claude. */
+/** The answer to a call in a process that wasn't gated from its start. What is harmless is left to Claude. */
 export async function decisionOn(call: Fields, setup: TurnSetup): Promise<Fields> {
   const { verdict, reason } = await judge(call, setup);
   return verdict === "run" ? {} : decision(verdict, reason);
@@ -160,19 +164,20 @@ function limitOf(settings: AgentSettings): Limit | undefined {
   return planning ? "planner" : asking === "ask" ? "ask" : undefined;
 }
 
-/** Of the file that a call changes. */
+/** The path of the file that a call changes. */
 function pathIn({ file_path, notebook_path }: Fields): string {
   return textOf(file_path ?? notebook_path);
 }
 
 function effectOf({ tool, input }: Call, { settings, services }: TurnSetup): Effect {
   const { cwd, addedFolders = [] } = settings;
-  // A worktree is a branch and a folder in the project. Another chat may have been allowed more.
+  // With `isolation`, Claude makes a worktree: a branch and a folder in the project. And a message to another
+  // session may make that do more than this chat may.
   if (input.isolation || (tool === MESSAGE && !OWN_AGENT.test(textOf(input.to)))) return "changes";
   const effect = effectOfTool("claude", tool);
   const path = pathIn(input);
   if (effect !== "changes" || !path) return effect;
-  // Claude allows itself some folders elsewhere, such as the one from which later chats are told things.
+  // Claude also writes to some folders outside, such as the one with notes for later chats.
   const isUsual = [cwd, ...addedFolders].some((folder) =>
     isUsualIn(folder, resolve(cwd, path), services.shell.home),
   );
@@ -187,7 +192,7 @@ async function inPlanner(call: Call, setup: TurnSetup): Promise<Judgement> {
   return mayRead(call, setup) ? { verdict } : { verdict: "refuse", reason: ONLY_PROJECT };
 }
 
-/** In its plan mode Claude reads any file without a question. */
+/** Whether a call in Planner may read what it names. In its plan mode, Claude itself would read any file. */
 function mayRead({ tool, input, folder }: Call, setup: TurnSetup): boolean {
   const { cwd, extraDirs = [], modePaths } = setup.settings;
   const { home } = setup.services.shell;
@@ -202,8 +207,8 @@ function mayRead({ tool, input, folder }: Call, setup: TurnSetup): boolean {
 }
 
 /**
- * What Claude itself takes for harmless plays no part, nor what its sandbox, a skill or a hook of the user's lets run. Only
- * what the user's own settings may allow is left to Claude.
+ * At Ask, only what the user's own settings may allow is left to Claude. What Claude itself takes for
+ * harmless doesn't count, nor what its sandbox, a skill or a hook of the user's would let run.
  */
 async function atAsk(call: Call, setup: TurnSetup): Promise<Judgement> {
   const verdict = verdictOn("ask", effectOf(call, setup));
@@ -213,7 +218,7 @@ async function atAsk(call: Call, setup: TurnSetup): Promise<Judgement> {
   return (await looking(call, setup.settings)) ?? (isUsers ? {} : { verdict });
 }
 
-/** Undefined for a command that does more. */
+/** Allows a command that only looks. Undefined for one that does more. */
 async function looking(
   { input: given, folder }: Call,
   { shellLooks }: AgentSettings,

@@ -243,7 +243,7 @@ test("a report that Claude begins by itself may do no more than the chat by then
       await setImmediate();
       return fieldsOf(lastReply(cli).hookSpecificOutput).permissionDecision;
     };
-    /** The same where its mode has it ask. */
+    /** What Claude hears when its mode makes it ask about the change. */
     const replyTo = (agent_id?: string, why?: object) => {
       const before = cli.heard.length;
       cli.print({ ...ask, request: { ...request, agent_id, ...why } });

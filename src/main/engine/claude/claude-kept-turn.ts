@@ -57,7 +57,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   /** The tasks that Claude last listed as running. */
   #background: Fields[] = [];
-  /** What is read now can be about this turn's message: it was written, or the turn has none. */
+  /** The turn's message was written, or it has none. From now on, Claude's words can be the answer. */
   #asked = false;
   /** The answer to that message has come, and not just a report of earlier work. */
   #ownResultSeen = false;
@@ -98,7 +98,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     if (this.turn.stopped || !this.entry.process.usable) return { ok: false, reason: "no-turn" };
     if (!this.#joins.add(message)) return { ok: false, reason: "closed" };
     this.#mayRead(message.attached);
-    // Claude starts a turn for it at once, so the quiet timer now waits for that turn.
+    // Claude starts a turn for the message at once, so the quiet timer now waits for that turn.
     if (this.#resting) this.#reconsider();
     return { ok: true };
   }
@@ -129,7 +129,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
       card: () => {
         const { file_path, notebook_path } = fieldsOf(request.input);
         const now = fileNow(textOf(file_path ?? notebook_path), cwd);
-        // Claude also names a file of the project that a command would write.
+        // Claude also names files inside the project here. The card warns only of one outside.
         const blocked_path = holdsPath(cwd, textOf(request.blocked_path)) ? "" : request.blocked_path;
         const shown = fieldsOf(maskSecrets({ ...request, blocked_path, now }));
         return fromClaude(shown, shown.now as FileNow, this.#asks.place.page);
@@ -175,7 +175,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   }
 
   #onResult(record: Fields): void {
-    // This figure is a running total. The reader needs the turn's share of it where an older Claude gives no other.
+    // `total_cost_usd` is a running total. An older Claude gives no other figure, so the reader gets this
+    // turn's share of it.
     const total = Math.max(this.entry.costTotal, numberOf(record.total_cost_usd));
     const share = total - this.entry.costTotal;
     this.entry.costTotal = total;
@@ -205,7 +206,10 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     this.#stopQuiet();
   }
 
-  /** Claude has answered, or the unread messages have changed since. */
+  /**
+   * Ends the turn, or waits for what Claude still owes. Called when it has answered, and when the unread
+   * messages change after that.
+   */
   #reconsider(): void {
     if (!this.#waitsOnClaude) return;
     this.#stopQuiet();

@@ -1,6 +1,7 @@
 /**
- * Claude begins a turn to report on its work in the background, and goes on with what that was for. The user may have chosen
- * since that the chat may do less. What works there from before keeps what it was started with.
+ * Limits the turns that Claude begins by itself, to report on its background work and to go on with its task.
+ * The user may have lowered the chat's access since that work began. Agents that are already at work keep
+ * what they were started with.
  */
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { Access } from "../agent-options.ts";
@@ -16,8 +17,9 @@ export function limitOwnTurns(entry: KeptProcess, setup: TurnSetup): void {
   const { settings } = setup;
   const before = modeFor(settings);
   /**
-   * The agents of a process with full access that may do less, and by what their calls are judged. The main one has no id.
-   * Beside them stand the ids of those calls, by which it is known who has started an agent.
+   * In a process with full access: the agents that may do less, each with the settings by which its calls are
+   * judged. The main agent's id is undefined. The ids of their calls are keys too, because a new agent is
+   * known by the call that started it.
    */
   const limited = new Map<unknown, TurnSetup>();
 
@@ -33,7 +35,7 @@ export function limitOwnTurns(entry: KeptProcess, setup: TurnSetup): void {
     };
     if (before !== FULL) return;
     limited.set(undefined, present);
-    // Only now, so that nothing at full access waits for an answer.
+    // Only from now on, so that no call at full access has to wait for an answer.
     if (!entry.gate) void askBeforeCalls(entry);
     entry.gate = gate;
   };
@@ -52,18 +54,18 @@ export function limitOwnTurns(entry: KeptProcess, setup: TurnSetup): void {
       void answer(record, request);
       return undefined;
     }
-    // The mode is that of the whole process, so Claude now also asks for the others.
+    // The mode holds for the whole process, so Claude now asks about agents with full access too. Allow them.
     if (!asksToUseTool(record) || limited.has(request.agent_id) || asksAtFullAccess(request)) return record;
     entry.respond(record, { behavior: "allow", updatedInput: request.input });
     return undefined;
   }
 
-  /** Claude's own settings may allow more than the chat may do. */
+  /** Answers before each call, since Claude's own settings may allow more than the chat may do. */
   async function answer(record: Fields, { input, tool_use_id }: Fields): Promise<void> {
     const call = fieldsOf(input);
     const by = limited.get(call.agent_id);
     if (by) limited.set(tool_use_id, by);
-    // Whom it writes to gets its work from there.
+    // An agent that gets a message from a limited one works for it, and is limited too.
     if (by && call.tool_name === "SendMessage") limited.set(fieldsOf(call.tool_input).to, by);
     entry.respond(record, by ? await decisionOn(call, by) : {});
   }

@@ -10,12 +10,12 @@ import type { ImageBlock } from "../turn/turn.ts";
 const CONTROL_TIMEOUT_MS = 3000;
 
 /**
- * "/clear button is gone" would empty Claude's memory of the chat, and not reach the model. The skills and commands that
- * take a sentence are named before the user's words, so no message begins with them. Only "/compact" may be told what to
- * keep.
+ * A slash and a word, followed by a sentence. Claude would take "/clear button is gone" for its command, and
+ * empty its memory of the chat. Skills and commands that do take a sentence are named before the user's
+ * words, so no message begins with them. Only "/compact" may be told what to keep.
  */
 const SENTENCE = /^\s*\/\S+\s+\S+\s+\S/;
-/** "/login fails" is one too. Settings are told as "/config name=value". */
+/** "/login fails" is a sentence too. "/config name=value" isn't: it changes a setting. */
 const WITH_ONE_WORD = /^\s*\/(\S+)\s+[^\s=]+\s*$/;
 const COMPACT =
   /^\s*\/compact\s+((and|but|please|just|only)\s+)*([Kk]eep|[Ff]ocus on|[Pp]reserve|[Rr]etain|[Ss]ummari[sz]e)\s/;
@@ -62,7 +62,10 @@ export function claudeMessage(words: string, images: readonly ImageBlock[] = [])
   return { type: "user", message: { role: "user", content: [...images, { type: "text", text }] } };
 }
 
-/** A skill or command of the user's is none: its name stands before the words, and Claude runs it with a tool. */
+/**
+ * Whether the message is one of Claude's own commands. A skill or command of the user's isn't: its name
+ * stands before the words, and Claude runs it with a tool.
+ */
 export function isClaudeCommand(words: string): boolean {
   const [, name = ""] = /^\/(\S+)/.exec(words) ?? [];
   return CLAUDE_BUILTINS.has(name) && !isSentence(words);
@@ -90,18 +93,24 @@ export function asksToUseTool(record: Fields): boolean {
   return fieldsOf(record.request).subtype === "can_use_tool";
 }
 
-/** With Claude's own reason, which may say how to go about it. */
+/** Refuses with Claude's own reason for asking, which may tell the agent how else to go about it. */
 export function notAsking({ decision_reason }: Fields): ClaudeReply {
   const reason = textOf(decision_reason).replace(/[^.]$/, "$&.");
   return { behavior: "deny", message: `${reason} ${NOT_ASKING}`.trim() };
 }
 
-/** For a rule of the user's, or for a danger to which nobody may say yes for ever. All else it asks only when it may do less. */
+/**
+ * Whether Claude asks this at full access too: because of a rule of the user's, or of a danger that nobody
+ * may allow for good.
+ */
 export function asksAtFullAccess(request: Fields): boolean {
   return request.decision_reason_type === "rule" || request.suppress_always_allow_rule === true;
 }
 
-/** Where Claude itself wouldn't ask, the gate makes a request of the question that came before the call. */
+/**
+ * The user's answer, as Claude expects it from a hook. The gate shows a card for the hook's question where
+ * Claude itself wouldn't ask.
+ */
 function hookAnswer(reply: Fields): Fields {
   const { behavior: permissionDecision, message: permissionDecisionReason, updatedInput } = reply;
   const answer = { permissionDecision, permissionDecisionReason, updatedInput };

@@ -47,7 +47,7 @@ function backupOnceAnswered(backup: string): (event: AgentEvent) => AgentEvent[]
       return ANSWERS.has(event.kind) ? [...announced.splice(0), event] : [event];
     // Claude reports the model without its context-window suffix, but the catalog knows it only with the suffix.
     const named = backup.startsWith(`${event.model}[`) ? { ...event, model: backup } : event;
-    // One without a trigger was read from the turn's closing figures, so that model has answered.
+    // A switch without a trigger was read from the turn's closing figures, so the backup has answered.
     if (named.trigger === undefined) return [named];
     announced = [named];
     return [];

@@ -27,7 +27,7 @@ export function ruleForClaude(request: Fields, { place, allowed }: Asker): Stand
   const tool = textOf(request.tool_name);
   const input = fieldsOf(request.input);
   if (isAskedEachTime) return null;
-  // Claude gives a reason for a file that it takes for a delicate one.
+  // If Claude gives a reason, it takes the file for a delicate one. Then the user is asked each time.
   if (EDITS.test(tool))
     return decision_reason ? null : editRule([textOf(input.file_path ?? input.notebook_path)], place);
   if (tool === BROWSER) return browserRule(input, place.page);
@@ -39,18 +39,19 @@ export function ruleForClaude(request: Fields, { place, allowed }: Asker): Stand
   if (tool === "Read") return readRule(resolve(place.cwd, textOf(input.file_path)), { place, allowed });
   if (tool === "WebFetch") return pagesRule(textOf(input.url));
   if (tool === "WebSearch" || tool.startsWith("mcp__")) return toolRule(tool);
-  // Its lines for the shell may be told what stands there.
+  // A skill's shell lines may contain the words of the call, so a yes covers only the same words.
   return tool === "Skill" ? { covers: [`use ${tool} ${jsonOf(input)}`], words: "this skill" } : null;
 }
 
-/** Of a file that the user has attached, or of all in a folder. */
+/** A yes to reading this file, or all that lies in this folder. */
 export function readingIn(path: string): StandingRule {
   return { covers: [`read in ${realPathIfMade(path)}`], words: `reading ${path}` };
 }
 
 /**
- * The file's folder, with all that isn't hidden in it. Among hidden files lie keys and passwords, so of those a yes covers
- * only the one, as it does where the folder is the home folder, or holds it.
+ * What a yes to reading a file covers: its folder, with all that isn't hidden in it. Among hidden files lie
+ * keys and passwords, so of those it covers only the one. The same goes for files directly in the home
+ * folder or in one above it, and for the settings of programs.
  */
 export function readRule(path: string, { place, allowed }: Asker<Pick<WorkPlace, "home">>): StandingRule {
   const real = realPathIfMade(path);

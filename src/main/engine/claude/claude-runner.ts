@@ -65,8 +65,8 @@ function startAhead(setup: TurnSetup, pool: KeptProcessPool, owner: Owner): Star
 }
 
 /**
- * Without the model, because a process that runs another is switched and not replaced. Without what takes time to learn
- * for a start, because a turn that finds a process never learns that.
+ * What a kept process and a turn must have in common. The model doesn't count, because a process can switch
+ * it. Nor do facts that take time to learn, because a turn that finds a process never learns them.
  */
 function claudeSignature(setup: TurnSetup): string {
   const { args } = setup.argv({
@@ -92,7 +92,7 @@ function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Own
 async function switchModel(turn: Turn, entry: KeptProcess): Promise<void> {
   const { model } = turn.setup.choice;
   turn.terminate = () => entry.process.kill();
-  // A report that it begins meanwhile is for the turn to read.
+  // If Claude begins a report meanwhile, the turn reads it first.
   const keep = (record: Fields) => {
     entry.pendingLines.push(record);
     return true;

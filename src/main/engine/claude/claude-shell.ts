@@ -10,7 +10,7 @@ import { shellQuote } from "../../clis/launch/index.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 
-/** Claude works with no others. */
+/** The only shells that Claude works with. */
 const SHELLS = ["bash", "zsh"];
 
 export function claudeShell({ settings, services, env }: TurnSetup): Environment {
@@ -20,14 +20,14 @@ export function claudeShell({ settings, services, env }: TurnSetup): Environment
   const program = usual.map((name) => shell.resolveExecutable(name)).find(Boolean);
   if (!program) return {};
   const file = join(ownPrograms(), basename(program));
-  // A shell may just be reading it.
+  // Never written twice, because a shell may just be reading the file.
   if (!existsSync(file)) writeFileSync(file, startingAtHome(program), { mode: 0o755 });
   return { CLAUDE_CODE_SHELL: file };
 }
 
 /**
- * Where the reading has failed, Claude gives each command a login shell. That one has to start in the project, so it reads
- * nothing.
+ * A script that stands in for the shell. If Claude couldn't read the start-up files, it runs each command in
+ * a login shell. That one must start in the project, so here it reads no such files.
  */
 function startingAtHome(program: string): string {
   return `#!/bin/sh

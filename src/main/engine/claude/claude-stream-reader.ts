@@ -102,7 +102,7 @@ function systemEvents(record: Fields, { model: asked = "" }: ReadOptions): Agent
         { kind: "agent-result", ...task, status: textOf(record.status), text: textOf(record.summary), usage },
       ];
     }
-    // The list of background tasks is among these: it goes empty one record before the last agent's answer.
+    // The list of background tasks is ignored too: it is empty one record before the last agent's answer.
     default:
       return [];
   }

@@ -41,7 +41,7 @@ export class UnreadJoins {
     if (id) this.#turn.emit({ kind: "joined", id });
   }
 
-  /** True when Claude gave it up, and then nothing more is said of it. */
+  /** True when Claude has given the message up. No event follows then. */
   async takeBack(id: string): Promise<boolean> {
     const [uuid] = [...this.#unread].find(([, unread]) => unread === id) ?? [];
     return uuid !== undefined && (await this.#cancel(uuid)) && this.#unread.delete(uuid);

@@ -1,6 +1,6 @@
 /**
- * What a Claude never does, whatever else is allowed to it. It keeps to these rules of its own also in the commands that it
- * runs, as far as those read a file by its name. A program that only works with a key, such as `ssh -i`, still does.
+ * Rules for what Claude never does, whatever else it is allowed. Claude applies them to its commands too, as
+ * far as these read a file by its name. A program that only works with a key, such as `ssh -i`, still does.
  */
 import { join } from "node:path";
 import { slashPath } from "../../../common/rules/projects/folder-path.ts";
@@ -11,12 +11,15 @@ import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { rulesIn, usersSettings } from "./users-rules.ts";
 
-/** Of the app's own data. The first opens all that is encrypted there. What the user hands to an agent lies beside them. */
+/**
+ * Secrets in the app's data folder. The first one decrypts all that is encrypted there. What the user hands
+ * to an agent lies in the same folder, and stays readable.
+ */
 const PRIVATE_DATA = [
   ...["secret-key.json", "session.*", "accounts", "browser", "chat-copies", "unsaved-words"],
   "agent-profiles/**/auth.json",
 ];
-/** Of every login of Claude's, wherever it keeps its things. */
+/** The credentials of every Claude login, whichever folder it has. */
 const CLAUDE_LOGINS = "//**/.credentials.json";
 
 export function forbiddenIn(setup: TurnSetup): string[] {
@@ -36,13 +39,16 @@ export function forbiddenIn(setup: TurnSetup): string[] {
   ];
 }
 
-/** Claude sees a job only as the words of `tamsel-job`. */
+/** Repeats a rule on a command for jobs, since Claude sees a job only as the words of `tamsel-job`. */
 function forJobs(rule: string): string[] {
   const [, command = ""] = /^Bash\((.+)\)$/s.exec(rule) ?? [];
   return asJob(command.replace(/:\*$/, " *")).map((words) => `Bash(${words})`);
 }
 
-/** All else in these settings stays out, since a clone may have brought it. Claude reads them in the same places. */
+/**
+ * What the project's Claude settings forbid, read from the places where Claude reads them. All else in them
+ * is ignored, since a clone may have brought it.
+ */
 function forbiddenByProject(cwd: string): string[] {
   const [, checkout] = /^(.+)[\\/]\.git[\\/]worktrees[\\/][^\\/]+$/.exec(gitFolderOf(cwd)) ?? [];
   const files = [
@@ -56,7 +62,7 @@ function forbiddenByProject(cwd: string): string[] {
     .map((rule) => rule.replace(/^(Read|Edit|Write)\((?=\/(?!\/))/, (start) => start + top));
 }
 
-/** With one slash, a path in Claude's rules begins at the file that holds them. */
+/** An absolute path in Claude's rules. With one slash, it would begin at the file that holds the rules. */
 function fromTop(path: string): string {
   const drive = (_: string, letter: string) => `/${letter.toLowerCase()}`;
   return `/${slashPath(path)

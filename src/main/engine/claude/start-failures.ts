@@ -14,7 +14,10 @@ export function isLostSession(result: Fields): boolean {
   return result.startup_failure_reason === "resume_target_not_found";
 }
 
-/** An older Claude tells of a lost session only here, and a process that was started ahead may have printed its result unheard. */
+/**
+ * An older Claude tells of a lost session only on its error output. And a process that was started ahead may
+ * have printed its result when nobody listened.
+ */
 export function startFailureIn(stderr: string, turn: Turn): Ending | undefined {
   if (NO_SESSION.test(stderr)) return lostSessionEnding(turn);
   return REFUSES_ROOT.test(stderr) ? failedEnding(turn, ROOT_MESSAGE) : undefined;

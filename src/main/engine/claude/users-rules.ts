@@ -11,8 +11,8 @@ import { isFreeLook } from "../turn/free-look.ts";
 const SHELL_RULE = /^Bash(?:\((.*?)(?::?\*.*)?\))?$/s;
 
 /**
- * Whether their rules may cover each command of the line, beside what only looks. Claude itself then judges it by them, which
- * also heeds what they forbid.
+ * Whether the user's rules may allow each command of the line that does more than look. Then the line is left
+ * to Claude, which also applies the rules that forbid.
  */
 export function mayBeAllowed(line: string, folder: string, setup: TurnSetup): boolean {
   const { settings } = setup;

@@ -31,7 +31,7 @@ test("Codex changes nothing at a project's top by which others know what to run,
   for (const folder of [".vscode", ".tamsel", "web/.git", "web/.husky", "team/rules"])
     mkdirSync(join(cwd, folder), { recursive: true });
   for (const path of ["mise.toml", ".vscode/tasks.json"]) writeFileSync(join(cwd, path), "");
-  // Its target is kept. What a link names elsewhere must not be opened by that.
+  // The first link's target is kept. The second one's lies elsewhere, and must not be opened by that.
   symlinkSync("team/rules", join(cwd, ".gemini"));
   symlinkSync(scratchFolder(t), join(cwd, ".direnv"));
   const repositoriesInside = async () => [join(cwd, "web")];

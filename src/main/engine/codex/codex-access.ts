@@ -1,7 +1,7 @@
 /**
- * What a Codex below full access may do, as its own sandbox keeps it: it works in its folders, and changes nothing at their
- * top by which another program knows what to run. Deeper down it may, as it may write a script that the user runs. From a
- * project it takes words, never programs.
+ * What Codex may do below full access, as its own sandbox enforces it. It works in its folders, and changes
+ * no start-up files at their top. Further down it may change them, just as it may write a script that the
+ * user runs. From a project it takes words, never programs.
  */
 import { existsSync } from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
@@ -26,7 +26,7 @@ const PLANS = "tamsel-planner";
 const HIDDEN =
   " Your sandbox hides keys and logins, such as ~/.ssh, and much of ~/.config and ~/.local/share. There, a file that seems to be missing may exist.";
 const WORKS = "tamsel";
-/** What these two open, but for the whole disk, which they let be read. */
+/** What Codex's own two profiles open, without the whole disk, which they let be read. */
 const OPENED: Record<string, Fields> = {
   [READS]: { ":minimal": "read", ":tmpdir": "read", ":slash_tmp": "read" },
   [WRITES]: {
@@ -37,7 +37,10 @@ const OPENED: Record<string, Fields> = {
   },
 };
 
-/** With a plain "read" beside it, Codex takes a path with `*`, `?` or `[` for a pattern, and refuses to start. */
+/**
+ * The right to read a path. If it were a plain "read", Codex would take a path with `*`, `?` or `[` for a
+ * pattern, and refuse to start.
+ */
 const READ = { ".": "read" };
 
 type Rights = Record<string, typeof READ>;
@@ -47,7 +50,7 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   const { full, planning, ownSettingsOnly } = accessOf(settings);
   const config = await readCodexConfig(setup.env(), services.shell.home);
   if (full) return { config, words: ownSettingsOnly ? projectWords(settings, config ?? {}) : undefined };
-  // What they allow can be taken back only when it is known.
+  // What these settings allow can be taken back only if it is known.
   if (!config) throw new Error("Codex's settings can't be read. Mend its config.toml, then try again.");
   if (settings.noTools) return { config };
   const rights = planning ? undefined : await workingRights(setup);
@@ -56,7 +59,7 @@ export async function codexStartFacts(setup: TurnSetup): Promise<StartFacts> {
   return { config, words, sandbox: sandboxWith(rights, setup) };
 }
 
-/** They hold for the process's whole life: its servers go by these, and not by what a turn says. */
+/** Limits for the process's whole life. Its MCP servers go by these, whatever a turn says. */
 export function codexLimitWords({
   full,
   planning,
@@ -75,9 +78,10 @@ export function codexLimitWords({
   return [
     ...projects,
     ...overrideOf("permissions", { [profile]: sandbox ?? { extends: READS } }),
-    // With the folder and the date, it would tell the model all that the sandbox names, and so what lies in the home folder.
+    // Codex's own note on the folder and the date would also name every path of the sandbox to the model, and
+    // so what lies in the home folder.
     ...(sandbox ? ["-c", "include_environment_context=false"] : []),
-    // A kept process opens its thread with this, and each turn names its own.
+    // A kept process opens its thread with this profile, and each turn names its own.
     "-c",
     `default_permissions="${kept ? READS : profile}"`,
     // The user's start-up files may put a folder's own programs first in the PATH, and Codex would read them outside its
@@ -86,7 +90,7 @@ export function codexLimitWords({
   ];
 }
 
-/** The same while loose files come and go in the home folder: for these no Codex is started anew. */
+/** The sandbox without loose files of the home folder: they come and go, and must not end Codex's process. */
 export function lastingSandbox(sandbox: Fields | undefined, home: string): Fields | undefined {
   const loose = [home, realPathIfMade(home)].flatMap((folder) =>
     entriesIn(folder).flatMap((entry) => (entry.isFile() ? join(folder, entry.name) : [])),
@@ -103,46 +107,52 @@ export function codexTurnLimits(settings: AgentSettings): Fields {
   return { permissions: WORKS, runtimeWorkspaceRoots: foldersOf(settings) };
 }
 
-/** Codex calls its profiles unfinished. A run that it refuses to hold to one is over. Empty for any other failure. */
+/**
+ * What the user is told when Codex can't use the app's profile, since Codex calls profiles unfinished. Empty
+ * for any other failure.
+ */
 export function refusalOfLimits(said: string): string {
   return /default_permissions|permissions? profile/.test(said)
     ? "Codex could not be held to what this chat allows, so it did nothing. Update Codex, or choose another agent."
     : "";
 }
 
-/** Without the rights to work in its folders, it only looks. */
+/** The sandbox of a run. Without `rights` to write in its folders, Codex only reads. */
 function sandboxWith(rights: Rights | undefined, setup: TurnSetup): Fields {
   const profile = rights ? WRITES : READS;
-  // Elsewhere nobody has tried whether Codex works with such a list.
+  // Only on Linux is it known that Codex works with such a list.
   if (setup.services.shell.os !== "linux") return { extends: profile, ...(rights && { filesystem: rights }) };
   const readable = readablePlaces(setup, rights ? [] : foldersOf(setup.settings));
   const reads = Object.fromEntries(readable.map((path) => [path, READ]));
   return { filesystem: { ...OPENED[profile], ...reads, ...rights } };
 }
 
-/** By the names that the profile has. By a link's name, Codex would open what the profile closes. */
+/** The run's folders by their real paths. By a link's name, Codex would open what the profile closes. */
 function foldersOf({ cwd, extraDirs = [] }: AgentSettings): string[] {
   return [cwd, ...extraDirs].filter(isAbsolute).map(realPathIfMade);
 }
 
-/** Undefined where nobody could name all start-up files, or where a key would lie open: there Codex asks before it writes anything. */
+/**
+ * The start-up files in its folders, which Codex may only read. Undefined where nobody could name them all,
+ * or where a key would lie open: there Codex asks before it writes anything.
+ */
 async function workingRights(setup: TurnSetup): Promise<Rights | undefined> {
   const { settings, services } = setup;
   const { addedFolders = [], repositoriesInside } = settings;
   const home = realPathIfMade(services.shell.home);
   const folders = foldersOf(settings);
   const cwd = realPathIfMade(settings.cwd);
-  // The app's own further folders may lie beside the settings of other programs.
+  // Folders that the app adds aren't checked: they may lie beside the settings of other programs.
   if ([cwd, ...addedFolders.map(realPathIfMade)].some((folder) => startsOthersEverywhere(folder, home)))
     return undefined;
-  // All of a folder can be read in which it may write.
+  // Codex can read all of a folder in which it may write.
   if (closedPlaces(setup).some((place) => folders.some((folder) => holdsPath(folder, place))))
     return undefined;
   for (const path of HELD_FOLDERS.map((name) => join(cwd, name)))
     if (existsSync(dirname(path))) services.holdFolder(path);
   const inside = (await repositoriesInside?.()) ?? [];
   const startUps = [...folders.flatMap(startUpFilesIn), ...inside.map((folder) => join(folder, ".git"))];
-  // What a link leads to elsewhere can't be written anyway, and must not be opened by this.
+  // Codex can't write where a link leads out of its folders. An entry here would only open that place.
   const isInside = (path: string) => folders.some((folder) => holdsPath(folder, path) && folder !== path);
   const kept = startUps.map(realPathIfMade).filter((path) => isInside(path) && existsSync(path));
   return Object.fromEntries(kept.map((path) => [path, READ]));

@@ -28,7 +28,8 @@ export function codexServerWords(run: Run): string[] {
   const { config = {}, lean, planning, asking } = run;
   const browser = browserServerFor(run);
   const theirs = fieldsOf(config.mcp_servers);
-  // A command laid over a server of the user's that has a URL would break that entry.
+  // Leaves out a bridge that has the name of a server of the user's. If that one has a URL, a command laid
+  // over it would break the entry.
   const bridges = mcpServersFor(run).filter(({ name }) => !(name in theirs));
   const isLimited = planning || asking === "ask";
   return [
@@ -50,7 +51,10 @@ export function codexServerWords(run: Run): string[] {
   ];
 }
 
-/** The user's settings may let a tool run unasked, and nobody has said of these that they only read. */
+/**
+ * The same settings, changed so that every tool asks. The user may let some run unasked, though nobody has
+ * declared that they only read.
+ */
 function toolsThatAsk(settings: unknown): Fields {
   const asking = Object.entries(fieldsOf(settings)).flatMap(([name, value]): [string, unknown][] => {
     if (/^(default_tools_)?approval_mode$/.test(name)) return [[name, "prompt"]];

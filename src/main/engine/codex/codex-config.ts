@@ -1,4 +1,4 @@
-/** The settings of a login's own, as Codex keeps them, and values for overrides that hold for one process. */
+/** Reads the settings that Codex keeps for a login, and writes overrides that hold for one process. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type Fields, isFields, listOf } from "../../../common/rules/loose-json.ts";

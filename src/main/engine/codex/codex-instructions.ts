@@ -1,4 +1,4 @@
-/** What a project tells its agents. Codex itself doesn't read that in one that it has no trust in. */
+/** A project's instructions for agents. Codex itself reads none where it doesn't trust the project. */
 import { join } from "node:path";
 import { type Fields, listOf, textOf } from "../../../common/rules/loose-json.ts";
 import { upwardsInCheckout } from "../../base/files/folders-above.ts";

@@ -15,7 +15,10 @@ const USAGE_RECORD = "token_usage_record";
 const WINDOW_FIELD = "model_context_window";
 const LINE_FEED = 10;
 
-/** Empty when there is none. Names hold their time, and the thread that is wanted is nearly always among the newest. */
+/**
+ * The path of the thread's log, or empty when there is none. The newest are tried first, by the time in their
+ * names, because the thread is nearly always among them.
+ */
 async function findCodexLog(threadId: string, folder: string, depth = 0): Promise<string> {
   if (!threadId || depth > MAX_DEPTH) return "";
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
@@ -28,7 +31,7 @@ async function findCodexLog(threadId: string, folder: string, depth = 0): Promis
   return "";
 }
 
-/** Null for any line but a request of this thread that was made since then. */
+/** Null for any line that doesn't tell of a request which this thread has made since `sinceMs`. */
 function readCodexUsageLine(line: string, threadId: string, sinceMs: number): EventOf<"usage-live"> | null {
   if (!line.includes(USAGE_RECORD)) return null;
   const { type, timestamp, payload } = fieldsOf(parseJson(line));
@@ -128,7 +131,10 @@ export async function readCodexContext(
   return tokens || window ? { tokens: tokens ?? 0, window } : null;
 }
 
-/** Other work runs between the pieces. A line longer than a piece is a tool's output, and is never put together. */
+/**
+ * The log's lines with figures, from the last to the first. Other work runs between the pieces that are read.
+ * A line longer than a piece is a tool's output, and is never put together.
+ */
 async function* figureLinesBackwards(file: string, chunkBytes: number): AsyncGenerator<string> {
   await using log = await open(file);
   const holdsFigure = (line: Buffer) => line.includes(USAGE_RECORD) || line.includes(WINDOW_FIELD);

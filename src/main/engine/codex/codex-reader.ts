@@ -80,7 +80,7 @@ const PLAIN_WORDS: [said: RegExp, instead: string][] = [
     /ran out of room in the model's context window/i,
     "The conversation is too long for this model. Send your message again, or choose another model.",
   ],
-  // The same beginning may also tell of a limit.
+  // Only these causes, because other messages that begin like this tell of a limit.
   [
     /^stream disconnected before completion: (?:transport error|error sending request|stream closed|idle timeout)/i,
     "The connection to Codex's service broke off. Send your message again.",

@@ -10,7 +10,7 @@ import type { Environment } from "../../base/system.ts";
 /** A rule without a decision allows. */
 const RESTRICTS = /decision\s*=\s*["'](forbidden|prompt)["']/;
 
-/** Among the login's own. Those of a project count only at full access. */
+/** Whether the login has a rule that allows something. A project's rules count only at full access. */
 export function hasAllowRules({ env, home }: { env: Environment; home: string }): boolean {
   const folder = codexHome(env, home);
   return globSync("rules/*.rules", { cwd: folder }).some((file) => allows(join(folder, file)));

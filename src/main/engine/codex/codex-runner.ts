@@ -18,7 +18,7 @@ export const CODEX_KEPT: KeptRunner = {
 
   async run(turn, pool, runOneShot) {
     if (needsOneShot(turn.setup)) {
-      // The parked process has the thread open, and no process has this signature.
+      // Ends the chat's parked process, which still has the thread open. None has an empty signature.
       pool.keepOnly("", ownerOf(turn));
       return runOneShot();
     }
@@ -29,7 +29,7 @@ export const CODEX_KEPT: KeptRunner = {
     return server instanceof CodexServer ? new CodexTurn(turn, server, pool, runOneShot).run() : runOneShot();
   },
 
-  /** Opening the thread is what starts the user's MCP servers, which takes seconds. */
+  /** Opens the thread too, because that starts the user's MCP servers, which takes seconds. */
   startAhead(setup, pool, owner) {
     if (needsOneShot(setup)) return { ok: false, skipped: "not-warm" };
     const { signature, start } = codexLaunch(setup);

@@ -14,7 +14,7 @@ export class CodexServer extends KeptProcess {
   opened = Promise.resolve(false);
   /** What the thread has used since it began, by the last notice before the one that is being delivered. */
   threadUsage?: Required<TokenUsage>;
-  /** Another thread has worked in it. Neither an interrupt nor a cleaning of this one reaches what that runs. */
+  /** A helper has worked here. An interrupt or a cleaning of the main thread doesn't end what it runs. */
   hadHelpers = false;
   /** The other threads in which a turn runs, or is about to. */
   readonly helpersAtWork = new Set<string>();
@@ -51,14 +51,17 @@ export class CodexServer extends KeptProcess {
     return true;
   }
 
-  /** Both come also while no turn holds the process: a resumed thread tells its total at once, and helpers run on. */
+  /**
+   * Notes the thread's total and its helpers. Both are told also while no turn holds the process: a resumed
+   * thread tells its total at once, and helpers run on.
+   */
   override deliver(record: Fields): void {
     const { method } = record;
     const { threadId, tokenUsage, item } = fieldsOf(record.params);
     const { total } = fieldsOf(tokenUsage);
     const { type, kind, agentThreadId } = fieldsOf(item);
     const isOwn = threadId === this.sessionId;
-    // A new subagent is named before its turn begins, and by then this thread's may be over.
+    // A new helper is announced before its turn begins. The main thread's turn may end between the two.
     const isNamed = method === "item/started" && type === "subAgentActivity" && kind === "started";
     if (isNamed || (!isOwn && method === "turn/started")) {
       this.hadHelpers = true;

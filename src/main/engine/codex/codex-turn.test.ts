@@ -86,7 +86,7 @@ test("a Planner leaves the kept way only for rules that let a command out of the
     ["login/rules/a.rules", `${forbids}# prefix_rule(pattern=["git"])`, false],
     ["login/rules/a.rules", `${forbids}prefix_rule(pattern=["git"], decision="allow")`, true],
     ["login/rules/a.rules", 'prefix_rule(pattern=["git"])', true],
-    // Those of a project count only at full access.
+    // A project's rules count only at full access.
     ["project/.codex/rules/a.rules", 'prefix_rule(pattern=["git"])', false],
   ];
   for (const [file, rules, isOneShot] of cases) {

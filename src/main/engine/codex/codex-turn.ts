@@ -34,23 +34,23 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   readonly #asks: TurnAsks;
   /** Messages that were added, and that Codex has not put into the thread yet. */
   readonly #joins = new Set<string>();
-  /** The changes, by their item: the request to approve one names only that. */
+  /** File changes by their item, because the request to approve a change names only its item. */
   readonly #changes = new Map<unknown, unknown>();
   readonly #used = codexTokens({});
   /** The message was written, so the turn can't be run again in another way. */
   #sent = false;
   #turnId = "";
-  /** Codex names the turn in its answer, but takes no interrupt before it has said that the turn began. */
+  /** Codex has said that its turn began. Before that it takes no interrupt, though it has named the turn. */
   #running = false;
   #completed = false;
-  /** Resolves when that has come, or the turn is over without it. */
+  /** Resolves when Codex has completed its turn, or when the chat's turn ends without that. */
   #completion = Promise.withResolvers<void>();
-  /** Ends the turn, once it is completed. */
+  /** Ends the chat's turn. Set when Codex has completed its own. */
   #end?: () => void;
   #lastError: Fields = {};
-  /** Codex has lost its service, and has not been answered since. */
+  /** Set while Codex can't reach its service. `said` is what it says about that. */
   #break?: { said: string; isLong: boolean };
-  /** A message begins a further turn of Codex's within this one. */
+  /** The last start of another Codex turn within the chat's turn, for a message that joined late. */
   #startingAnew?: Promise<unknown>;
 
   constructor(turn: Turn, server: CodexServer, pool: KeptProcessPool, runOneShot: RunOneShot) {
@@ -101,16 +101,20 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     const isNew = this.#completed;
     const answer = await (isNew ? this.#startAnew(text, id) : this.#request("turn/steer", steer));
     if (!answer.ok && !isNew && this.#mayStillBeAsked()) {
-      // Codex has said its last word, and its helpers may work for hours yet.
+      // Codex has just given its last answer, so it refused the message. Its helpers may work for hours yet,
+      // so the message then begins another Codex turn.
       await this.#completion.promise;
       return this.#joins.has(id) ? this.join({ id, text }) : { ok: true };
     }
-    // One that has left the list was told of already, as read or as given back.
+    // A message that has left `#joins` was reported already, as read or as given back.
     if (answer.ok || !this.#joins.delete(id)) return { ok: true };
     return { ok: false, reason: answer.closed ? "closed" : "refused" };
   }
 
-  /** Codex has answered, and only its helpers hold the turn, which may take hours. */
+  /**
+   * Begins another Codex turn within the chat's turn. Codex has answered, and only its helpers still hold
+   * that turn, perhaps for hours.
+   */
   async #startAnew(text: string, id: string): Promise<Answer> {
     const end = this.#end;
     this.#end = undefined;
@@ -213,7 +217,10 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     if (text && !this.turn.stopped) this.turn.emit({ kind: "delta", channel: "text", text });
   }
 
-  /** Most breaks are over before anybody could read of them, but without a network Codex tries for ever. */
+  /**
+   * Tells the user of a lost connection once it lasts. Most are over before anybody could read of them, but
+   * without a network Codex tries for ever.
+   */
   #triesAgain(said: string): void {
     const known = this.#break;
     const present = Object.assign(known ?? { isLong: false }, { said });
@@ -241,7 +248,10 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     else this.reader.handleRecord({ type: "item.completed", item: codexServerItem(item) });
   }
 
-  /** After an interrupt or a refusal Codex repeats its last request's figures, with the same total. */
+  /**
+   * Adds up the turn's tokens. After an interrupt or a refusal, Codex repeats its last figures with the same
+   * total, and these don't count again.
+   */
   #count({ last, total }: Fields): void {
     const before = this.#server.threadUsage;
     const now = codexTokens(total);
@@ -256,7 +266,8 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   async #turnCompleted({ status, error }: Fields): Promise<void> {
     this.#completed = true;
     this.#completion.resolve();
-    // Codex might still read such a message in its next turn, when the chat has sent it again.
+    // Codex might read an unread message in its next turn, though the chat has sent it again. Such a process
+    // isn't kept.
     const keep = this.#joins.size === 0;
     const interrupted = interruptedEnding(this.turn, this.limit.struck);
     if (!interrupted) {
@@ -308,7 +319,7 @@ function codexTurnSettings({ settings, choice, effort, facts, services: { models
     approvalPolicy: asking ? "on-request" : "never",
     ...(asking && { approvalsReviewer: asking === "auto" ? "auto_review" : "user" }),
     ...codexTurnLimits(settings),
-    // Codex passes it on when it is new or has changed.
+    // Codex passes these instructions on when they are new or have changed.
     additionalContext: facts.words
       ? { "project-instructions": { kind: "application", value: facts.words } }
       : undefined,

@@ -13,11 +13,11 @@ import type { Environment } from "../../base/system.ts";
 import { attempt } from "../../base/thrown.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 
-/** Codex opens them by itself, at the top of the disk. */
+/** Folders at the top of the disk that Codex opens by itself. */
 const OPEN = ["bin", "dev", "etc", "lib", "lib64", "proc", "sbin", "tmp", "usr"];
-/** Below the home folder. Nearly all that lies there is of desktop programs. */
+/** Folders below the home folder in which nearly everything belongs to desktop programs. */
 const CROWDED = [".config", ".local/share"];
-/** What commands look for there, beside what a variable names, such as the PATH. */
+/** What commands need from those folders, besides what a variable such as the PATH names. */
 const USED_BY_COMMANDS = [
   ...["git", "mise", "fonts", "fontconfig"],
   ...["bun", "deno", "fnm", "nvm", "pnpm", "yarn"],
@@ -25,7 +25,7 @@ const USED_BY_COMMANDS = [
   ...["cargo", "composer", "gem", "ghcup", "go", "opam", "rustup"],
 ];
 
-/** Those that are there, without links. */
+/** The keys, logins and app data that exist on this computer, by their real paths. */
 export function closedPlaces({ services, env }: TurnSetup): string[] {
   const { CODEX_HOME, CLAUDE_CONFIG_DIR } = env();
   const logins = [CODEX_HOME, CLAUDE_CONFIG_DIR].flatMap((folder) =>
@@ -47,10 +47,13 @@ export function readablePlaces(setup: TurnSetup, further: readonly string[]): st
     ...HANDED_OVER.map((name) => join(data, name)),
     ...named.filter((path) => holdsPath(data, path) && !holdsPath(path, data)),
   ];
-  // One that is made later would not be seen.
+  // Made now if missing, because the sandbox wouldn't show a folder that is made later.
   for (const folder of forAgents) services.holdFolder(folder);
 
-  /** No entry itself is looked at: it may lie on a disk that never answers. `real` is the folder without links. */
+  /**
+   * What can be read in a folder, without the places in `shut`. No entry itself is looked at, since it may
+   * lie on a disk that never answers. `real` is the folder without links.
+   */
   function open(folder: string, shut: string[], real = folder, above: string[] = []): string[] {
     if (!shut.some((place) => holdsPath(real, place))) return [folder];
     return entriesIn(folder).flatMap((entry) => {
@@ -64,7 +67,10 @@ export function readablePlaces(setup: TurnSetup, further: readonly string[]): st
     });
   }
 
-  /** Each entry costs every command some time. So of loose files only instructions are listed, and those right in the home folder. */
+  /**
+   * Each entry in the list costs every command some time. So of loose files, it has only instructions and
+   * those directly in the home folder.
+   */
   function isUsed(entry: Dirent, path: string, folder: string): boolean {
     if (folder === "/") return !OPEN.includes(entry.name);
     if (crowded.includes(folder))
@@ -80,7 +86,7 @@ export function readablePlaces(setup: TurnSetup, further: readonly string[]): st
   ];
 }
 
-/** By its variables an agent's commands find what they work with. */
+/** The folders that the variables name. Through these, an agent's commands find what they work with. */
 function foldersNamedIn(env: Environment): string[] {
   return Object.values(env)
     .flatMap((value = "") => value.split(delimiter))

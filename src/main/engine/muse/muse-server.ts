@@ -32,7 +32,7 @@ export class MuseServer extends KeptProcess {
       return false;
     this.send(notification("initialized"));
 
-    // Without a level nobody would answer, and the flags of the process set the limit.
+    // Without an approval level nobody would answer. Then all is allowed that the process's flags leave open.
     const mode = accessOf(settings).asking ? "promptUnmatched" : "allowAll";
     const fresh = { workspaceRoot: settings.cwd, approvalMode: mode, modelId: choice.model };
     const answer = await (sessionId

@@ -12,7 +12,7 @@ const DRAIN_MS = 3000;
 
 interface ProcessSurroundings {
   clock: Clock;
-  /** The folder it was started in, to name it when it is gone. */
+  /** The folder that the process starts in. The error names it when it no longer exists. */
   cwd: string;
   /** Signals the process and all it started. */
   signal(child: ChildProcess, signal: NodeJS.Signals): void;
@@ -90,7 +90,10 @@ export class CliProcess {
     this.#child.stdin?.end();
   }
 
-  /** Asks it to end, and ends it when it hasn't in time. After its exit this still reaches what holds its pipes. */
+  /**
+   * Asks the process to end, and kills it if it doesn't in time. After its exit this still ends children that
+   * hold its pipes.
+   */
   kill(): void {
     if (this.dead || this.#signalled) return;
     this.#signal("SIGTERM");
@@ -112,7 +115,7 @@ export class CliProcess {
     lines[0] = this.#carry + lines[0];
     this.#carry = lines.pop() ?? "";
     for (const line of lines) if (!this.dead) this.#listener?.line(line);
-    // A full pipe would be read dozens of times in a row, with the rest of the app standing still.
+    // Without a pause, a full pipe is read dozens of times in a row, and the rest of the app stands still.
     if (piece.length < FLOOD_CHARS) return;
     const output = this.#child.stdout?.pause();
     setImmediate(() => output?.resume());
@@ -155,8 +158,8 @@ export class CliProcess {
 }
 
 /**
- * Empty unless the process never ran because this computer lacks the CLI. A program that was found is started by its path,
- * so a plain name is one that no folder of the PATH has.
+ * The sentence for the user when this computer lacks the CLI. Empty for any other failure. An installed
+ * program is started by its path, so an error with its plain name means that no folder of the PATH has it.
  */
 export function notFoundWords(cli: AgentCli, lastWords: string): string {
   const { command, label } = CLI_FACTS[cli];

@@ -17,7 +17,10 @@ export class ExitingProcesses {
     });
   }
 
-  /** Never longer than the limit, so that a process which hangs on its way out can't block a chat. */
+  /**
+   * Waits until no process holds the session. Never longer than the limit, so that a process which hangs on
+   * its way out can't block a chat.
+   */
   async free(sessionId: string, limitMs: number): Promise<void> {
     const closed = this.#bySession.get(sessionId);
     if (closed) await within(this.#clock, limitMs, closed, undefined);

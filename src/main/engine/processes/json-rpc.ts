@@ -37,7 +37,10 @@ export function notification(method: string, params?: Fields): Fields {
   return { jsonrpc: "2.0", method, params };
 }
 
-/** Several requests share one limit. What is left of it is never 0, which would mean no limit. */
+/**
+ * For several requests that share one time limit: returns a function that tells what is left of it. That is
+ * never 0, which would mean no limit.
+ */
 export function deadline(now: () => number, limitMs: number): () => number {
   const end = now() + limitMs;
   return () => Math.max(1, end - now());

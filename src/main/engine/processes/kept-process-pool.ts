@@ -5,7 +5,7 @@ import type { CancelTimer, Clock } from "../../base/clock.ts";
 import { isHeld, type KeptProcess } from "./kept-process.ts";
 
 export const IDLE_MS = 300_000;
-/** For background agents and commands that never end. */
+/** The longest that a busy process is held, since a background agent or a command may never end. */
 export const HELD_MS = 24 * 3_600_000;
 /** The most processes that may be parked, not counting held ones. Each takes some 350 MB. */
 const MAX_IDLE = 4;

@@ -14,18 +14,18 @@ export class KeptProcess extends LineProtocol {
   unclaimed = false;
   /** The model it runs now, for a CLI that can switch. */
   model = "";
-  /** What its first turn was allowed to do. Unlike other settings, a later turn never runs under another's. */
+  /** What its first turn was allowed to do. Later turns may have other settings, but no other access. */
   accessKey = "";
   /** In US dollars, for a CLI that reports one running total over all its turns. */
   costTotal = 0;
-  /** For the user, when the app has ended it for something that it did. */
+  /** A sentence for the user, when the app has ended the process for something that it did. */
   endedBecause = "";
   watch?: AgentWatch;
-  /** The CLI has begun a turn by itself while it was parked. */
+  /** Called when the CLI begins a turn by itself while the process is parked. */
   onOwnTurn?: () => void;
-  /** Gives back what it was started with, when it may do less in that turn. */
+  /** Set while such a turn may do less than the process was started for. Ends that limit. */
   endLimit?: () => void;
-  /** Whether this agent in the background has full access, also where the turn has less. */
+  /** Whether this background agent has full access, even if the present turn has less. */
   isUnlimited?: (agentId: unknown) => boolean;
   /** A turn that the CLI began by itself while it was parked, for the turn that takes the process next. */
   pendingLines: Fields[] = [];

@@ -5,7 +5,7 @@ import type { CancelTimer, Clock } from "../../base/clock.ts";
 import { attempt } from "../../base/thrown.ts";
 import type { CliProcess } from "./cli-process.ts";
 
-/** How one CLI words requests and answers. All else it prints is news for whoever holds the process. */
+/** How one CLI words requests and answers. All else that it prints is news for the `Holder`. */
 export interface Dialect {
   /** The app's request with this number, and the id that its answer will carry. */
   request(number: number, body: Fields): { id: unknown; record: Fields };
@@ -45,7 +45,7 @@ export type Answer =
 export class LineProtocol {
   readonly process: CliProcess;
   holder?: Holder;
-  /** Sees every record first, whoever holds the process, and nothing when it has closed. */
+  /** Sees every record first, whoever holds the process. Called without one when the process has closed. */
   tap?: (record?: Fields) => void;
   /** Sees every record before the holder, whoever that is, and returns what the holder gets of it, if anything. */
   gate?: (record: Fields) => Fields | undefined;

@@ -24,7 +24,7 @@ export type Ownership = ReturnType<typeof createOwnershipStore>;
 /** The file only saves a needless notice, so one that can't be read or written is no failure. */
 export function createOwnershipStore(file: string, clock: Pick<Clock, "now">) {
   let sessions: Map<string, number> | undefined;
-  /** When each has exited; null while it runs. */
+  /** By process id: when the process exited, or null while it runs. */
   const processes = new Map<number, number | null>();
 
   const isRecent = (at: unknown): at is number =>
@@ -61,7 +61,8 @@ export function createOwnershipStore(file: string, clock: Pick<Clock, "now">) {
     processes.set(pid, null);
     child.once("exit", () => processes.set(pid, clock.now()));
 
-    // A one-shot Codex names its session there before it works. The listener stays, so that the pipe never fills.
+    // A one-shot Codex names its session here before it works. The listener stays, so that the pipe never
+    // fills.
     let banner = "";
     stderr?.on("data", (piece: Buffer | string) => {
       if (banner.length > CODEX_BANNER_BYTES) return;

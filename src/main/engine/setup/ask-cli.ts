@@ -6,8 +6,8 @@ const LIMIT_MS = 15_000;
 const MAX_CHARS = 1024 * 1024;
 
 /**
- * Runs a turn's CLI for a short answer, with the turn's variables. It starts in the home folder, since some run what lies in a
- * project. Throws when it can't be started.
+ * Runs a turn's CLI for a short answer, with the turn's variables. It starts in the home folder, since some
+ * CLIs run programs that lie in a project. Throws when it can't be started.
  */
 export async function askCli(
   setup: TurnSetup,

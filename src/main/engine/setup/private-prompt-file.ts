@@ -1,4 +1,7 @@
-/** A prompt can hold pasted code and secrets, and any list of processes shows a command line. */
+/**
+ * Hands a prompt over in a file that only the user can read. A prompt can hold pasted code and secrets, and
+ * any list of processes shows a command line.
+ */
 import { rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { attempt } from "../../base/thrown.ts";
@@ -17,7 +20,7 @@ export function writePromptFile({ newScratch }: Pick<AgentShell, "newScratch">, 
   }
 }
 
-/** What is left behind, the next start clears away. */
+/** If this fails, a later start of the app clears the file away. */
 export function removePromptFile(file: string): void {
   if (file) attempt(() => rmSync(dirname(file), { recursive: true, force: true }));
 }

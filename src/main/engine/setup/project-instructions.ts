@@ -5,8 +5,9 @@ import { realPathIfMade } from "../../base/files/links.ts";
 import type { AgentSettings } from "../agent-options.ts";
 
 /**
- * Whether a file of instructions really lies in the project. A cloned one may be a link to any file of the user's, and
- * all that stands in it would go to the model. Git's own folder may hold a password.
+ * Whether a file of instructions really lies in the project. In a cloned repository it may be a link to any
+ * file of the user's, whose text would then go to the model. Git's own folder doesn't count, since it may
+ * hold a password.
  */
 export function isOfProject(
   path: string,

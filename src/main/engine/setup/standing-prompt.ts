@@ -16,7 +16,7 @@ export interface WorkStyle {
 
 export const AGY_STYLE: WorkStyle = { opening: AGY_WORK_STYLE, reminder: AGY_TURN_REMINDER };
 
-/** The advice to ask goes with full access, not with the mode: it is the bypass that removes the moment of asking. */
+/** The advice to ask goes with full access, not with the mode: there no approval makes the agent ask. */
 export function standingPrompt(mode: string | undefined, full: boolean, paths?: ModePaths | null): string {
   return paragraphs(promptForMode(mode, paths), mode && RESPONSE_STYLE, full && ASK_RATHER_THAN_ASSUME);
 }
@@ -27,7 +27,7 @@ export function withStanding(prompt: string, standing: string, style?: WorkStyle
   return preface ? `${preface}\n\nUser request:\n${prompt}` : prompt;
 }
 
-/** So that the agent's program takes no slash at its beginning for that of a command. */
+/** Keeps the CLI from taking a slash at the prompt's beginning for that of a command. */
 export function asWords(prompt: string): string {
   return prompt.replace(/^\s*\//, "User request:\n$&");
 }

@@ -14,16 +14,25 @@ import { claudeServerWords } from "./turn-mcp-servers.ts";
 /** A week: agy has no way to say "no limit", and without one it stops every turn after five minutes. */
 const AGY_NO_CLOCK = "168h";
 
-/** Both timers live in the process, which is gone by the time they are due. A chat has no form for questions and plans. */
+/**
+ * Tools that Claude never gets. The two timers live in the process, which is gone by the time they are due.
+ * For questions and plans a chat has no form.
+ */
 const CLAUDE_NEVER = ["ScheduleWakeup", "CronCreate", "AskUserQuestion", "EnterPlanMode", "ExitPlanMode"];
 const CLAUDE_SHELLS = ["Bash", "PowerShell"];
-/** Claude leaves the making of a worktree to such a hook. A subagent of the user's may want one without being asked for it. */
+/**
+ * Keeps Claude from making worktrees in Planner: this hook does it in Claude's place, and fails. A subagent
+ * of the user's may want a worktree without being asked for one.
+ */
 const NO_WORKTREE = {
   WorktreeCreate: [
     { hooks: [{ type: "command", command: "echo 'No worktree is made in Planner.' >&2; exit 1" }] },
   ],
 };
-/** Claude reads a folder's settings again while it works. A branch that it has taken out may bring some of a stranger's. */
+/**
+ * Claude reads a folder's settings again while it works. This hook refuses new ones, because a branch that it
+ * has checked out may bring some of a stranger's.
+ */
 const AS_STARTED = {
   ConfigChange: [
     { matcher: "project_settings|local_settings", hooks: [{ type: "command", command: "exit 2" }] },
@@ -92,7 +101,7 @@ export const agyArgv: ArgvBuilder = (run) => {
       ...option("--effort", level),
       ...option("--conversation", run.sessionId),
       ...when(run.full, "--dangerously-skip-permissions"),
-      // It can't ask, so where the user wants to be asked it only reads.
+      // agy can't ask. Where the user wants to be asked, it only reads.
       ...when(run.planning || run.asking, "--mode", "plan"),
       ...folderWords(run),
     ],
@@ -139,7 +148,7 @@ export const museArgv: ArgvBuilder = (run) => {
       run.choice.model,
       ...option("--reasoning-effort", levelOrLowest(run)),
       ...option("--session-id", run.sessionId),
-      // By default it would hold any tool that needs approval.
+      // By default, Muse would hold any tool that needs approval.
       "--approval-mode",
       "never",
       ...access,
@@ -151,7 +160,7 @@ export const museArgv: ArgvBuilder = (run) => {
 
 export const kimiArgv: ArgvBuilder = (run) => {
   if (run.kept) return { args: ["acp"] };
-  // It can't ask here, so a chat that wants to be asked only reads.
+  // A one-shot run of Kimi can't ask, so in a chat that wants to be asked it only reads.
   const access = run.planning || run.asking === "ask" ? "--plan" : run.full ? "--auto" : "--yolo";
   return {
     promptOnArgv: true,
@@ -182,12 +191,12 @@ export const opencodeArgv: ArgvBuilder = (run) => {
       // Without tools it needs no project.
       (!run.noTools && run.cwd) || run.home,
       ...option("--session", run.sessionId),
-      // Otherwise it has the model name the session, in a further request that holds the whole prompt.
+      // Otherwise OpenCode has the model name the session, in a further request that holds the whole prompt.
       ...when(run.lean, "--title", "Tamsel"),
-      // It ignores one that the model doesn't know. Without any a short run would think as hard as the user has its work done.
+      // OpenCode ignores a level that the model lacks. Without one, a pass reasons as hard as a chat does.
       ...option("--variant", run.lean && run.effort),
-      // Otherwise it runs as the user's default agent, whose own rules come after the app's. As its planner it would make a
-      // plan or ask, whatever the prompt says, and without tools there is nothing that this would stop.
+      // Otherwise OpenCode runs as the user's default agent, whose own rules come after the app's. Without
+      // tools it doesn't run as its planner, which would make a plan or ask, whatever the prompt says.
       ...when(!run.full, "--agent", run.planning && !run.noTools ? "plan" : "build"),
       ...when(run.full, "--auto"),
     ],
@@ -206,35 +215,35 @@ function claudeAccessWords(run: Run): string[] {
   const level = kept && asking;
   // Without tools there is nothing for plan mode to stop, and in it Claude runs Sonnet when it is asked for Haiku.
   const mode = planning && !noTools ? "plan" : level === "auto" ? "auto" : "default";
-  // The gate lets through no others. Only a kept process has one.
+  // The gate lets no other tools through. Only a kept process has a gate.
   const tools = [...lookingTools("claude"), ...browsingTools("claude"), ...when(kept, "Bash")];
   const hasNoOthers = planning || (asking === "ask" && !kept);
   return [
-    // At full access it asks only once the chat has less (`limitOwnTurns`).
+    // At full access, Claude asks only after the chat's access was lowered (`limitOwnTurns`).
     ...when(level || (kept && !noTools), "--permission-prompt-tool", "stdio"),
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
     ...when(noTools || hasNoOthers, "--tools", noTools ? "" : tools.join(",")),
-    // Those of a project may have come with a clone, or be another agent's work, and their hooks run whatever the mode.
+    // A project's settings may have come with a clone, and their hooks run in every mode.
     ...when(noTools || ownSettingsOnly, "--setting-sources", "user"),
   ];
 }
 
-/** One flag for all of them: of two, Claude heeds only the last. */
+/** All settings in one flag: of two, Claude heeds only the last. */
 function claudeSettingsWords(run: Run): string[] {
   const [flag = "--settings", fast = "{}"] = fastWords(run);
   const { forbidden: deny = [], planning, noTools } = run;
-  // The gate doesn't hear of the shell lines in a typed command.
+  // The gate doesn't hear of shell lines in a typed command, so Claude has to ask about them.
   const ask = planning ? CLAUDE_SHELLS : [];
   const hooks = {
     ...run.claudeHooks,
-    // Nor does it hear of a worktree that a subagent's own file wants.
+    // The gate doesn't hear of the worktree that a subagent's own file may ask for either.
     ...(planning && NO_WORKTREE),
     ...(run.full && !run.trustsProject && AS_STARTED),
   };
   const settings = {
     ...JSON.parse(fast),
     ...(run.lean && leanClaudeSettings(run.env, run.home)),
-    // The user's own hooks run once for a message: a sound at the end would play again for the chat's name.
+    // Passes run without the user's hooks: a sound at a message's end would play again for the chat's name.
     ...(noTools && { disableAllHooks: true }),
     ...(!noTools && Object.keys(hooks).length > 0 && { hooks }),
     ...(!noTools && ask.length + deny.length > 0 && { permissions: { ask, deny } }),
@@ -259,7 +268,7 @@ function codexExec(run: Run): string[] {
     ...fastWords(run),
     ...codexLeanWords(run),
     ...when(run.full, "--dangerously-bypass-approvals-and-sandbox"),
-    // Both are always named, because a resumed thread would keep the access of its last turn.
+    // Sandbox and approvals are always named, because a resumed thread would keep those of its last turn.
     ...codexLimitWords(run),
     ...when(!run.full, "-c", 'approval_policy="never"'),
     ...when(!run.full && hasAllowRules(run), "--ignore-rules"),
@@ -298,7 +307,7 @@ function cliLevel({ level, models, choice }: Run) {
   return level ? models.effortFor(choice.id, level) : "";
 }
 
-/** For a CLI that has no cheaper model for the app's own passes. */
+/** The chosen level, or the lowest one for a pass. It is for CLIs that have no cheaper model for passes. */
 function levelOrLowest(run: Run): string | undefined {
   return cliLevel(run) || (run.lean ? run.models.effortLevelsFor(run.choice.id)[0] : "");
 }
@@ -320,8 +329,8 @@ function when(condition: unknown, ...words: string[]): string[] {
 }
 
 /**
- * Codex runs each command in a login shell, whose start-up files may set the PATH anew, without the app's commands.
- * Codex itself was started by such a shell, so a plain one inherits all that the user has set.
+ * Keeps Codex from running each command in a login shell, whose start-up files may set the PATH anew, without
+ * the app's commands. Codex itself has what such a shell sets, so a plain one inherits all of it.
  */
 function codexShellWords({ env }: { env: Environment }): string[] {
   return when(env.TAMSEL_COMMANDS_DIR, "-c", "allow_login_shell=false");

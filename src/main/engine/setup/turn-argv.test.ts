@@ -116,7 +116,7 @@ test("a read-only run gets its CLI's read-only switch, and neither the bypass no
     for (const why of [{ mode: "planner" }, { readOnly: true, kept: true }]) {
       const words = wordsFor(`${cli}:M`, { ...FULL, approval: "ask", ...why });
       const flags = words.filter((word) => !word.includes("\n")).join(" ");
-      // These are told through their protocol.
+      // Kept processes with a command line like this are told through their protocol.
       if (!/\bacp$|--no-leader stdio$/.test(flags)) assert.match(flags, readOnly, cli);
       assert.doesNotMatch(flags, bypass, cli);
       assert.ok(!words.join().includes(ASK_RATHER_THAN_ASSUME));

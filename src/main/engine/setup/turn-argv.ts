@@ -17,7 +17,7 @@ export type Catalog = Pick<
 export interface ArgvOptions extends AgentOptions, StartFacts {
   /** The line of a process that takes one turn after another. */
   kept?: boolean;
-  /** For the CLIs that take it inside a word. */
+  /** For the CLIs that take their prompt on the command line. */
   prompt?: string;
   promptFile?: string;
 }
@@ -77,7 +77,8 @@ export function buildTurnArgv(
 ): TurnArgv {
   const access = accessOf(options);
   const { planning, full } = access;
-  // A chat in a worktree runs elsewhere than its project's map, and a read-only CLI refuses paths outside its folders.
+  // A chat in a worktree runs outside of the folder that holds the project map, and a read-only CLI reads
+  // only its own folders.
   const stateDir = planning ? options.modePaths?.stateDir : "";
   return build({
     ...options,

@@ -22,9 +22,15 @@ export interface StartRules {
   argv: ArgvBuilder;
   /** Default variables for this CLI. The run's own variables override them. */
   env?(settings: AgentSettings): Environment;
-  /** These two are worked out just before a process starts. A sentence for the user that they throw is the turn's end. */
+  /**
+   * Worked out right before a process starts, like `startEnv`. If one throws, that ends the turn, with its
+   * message as a sentence for the user.
+   */
   startFacts?(setup: TurnSetup): Promise<StartFacts>;
-  /** It runs what lies where it starts before it has read a word. So it is told the chat's folder in its own terms. */
+  /**
+   * The CLI runs programs that lie in the folder where it starts. So it starts in the home folder, and is
+   * told the chat's folder in its own terms.
+   */
   startsAtHome?: true;
   /** Nothing overrides these variables. */
   startEnv?(setup: TurnSetup): Promise<Environment>;
@@ -48,13 +54,13 @@ export interface TurnSetup extends SetupInput {
   turnPrompt: string;
   /** Where its processes start. */
   folder: string;
-  /** For a CLI that is told it with each turn. Undefined when the model has no such level. */
+  /** For a CLI that is told its effort level with each turn. Undefined when the model has no such level. */
   effort?: string;
   /** The whole environment of the run. */
   env(): Environment;
-  /** To be awaited before a process is started: what `argv` and `launch` need to know for that. */
+  /** Await this before a process is started. It learns what `argv` and `launch` need to know for that. */
   learnFacts(): Promise<void>;
-  /** Empty before that. */
+  /** What `learnFacts` has learned. Empty before. */
   facts: StartFacts;
   /** These two throw a sentence for the user when the turn can't be started that way. */
   argv(
@@ -80,7 +86,7 @@ export function turnSetup(
   const setup: TurnSetup = {
     ...input,
     facts: {},
-    // One that is gone has to be told of, as with any other program.
+    // If the chat's folder is gone, the start has to fail there, so that the user is told.
     folder: rules.startsAtHome && existsSync(settings.cwd) ? shell.home : settings.cwd,
     words,
     turnPrompt: withStanding(preface + words, standing, isChat ? rules.workStyle : undefined),
@@ -104,9 +110,9 @@ export function turnSetup(
 }
 
 /**
- * In a folder that is named from the project, a program of the project's could pass for a harmless one. Bash would bring
- * such folders back: it takes an agent's pipes for a remote login, and reads the user's `.bashrc` in the project, unless it
- * is told that another shell has started it.
+ * Leaves relative folders out of the PATH. In the project, they would let one of its programs pass for a
+ * harmless one. Bash would bring them back: it takes an agent's pipes for a remote login, and reads the
+ * user's `.bashrc` in the project. `SHLVL` keeps it from that, by saying that another shell has started it.
  */
 function withoutProjectPrograms({ PATH, ...env }: Launch["env"]): Launch["env"] {
   const own = { ...env, SHLVL: "1" };

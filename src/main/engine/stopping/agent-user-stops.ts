@@ -15,14 +15,14 @@ export function createUserStops(clock: Clock) {
   const expired = (at: number) => clock.steady() - at > KEEP_MS;
 
   return {
-    /** Before the stop is sent: the CLI's report may come before its answer to the request. */
+    /** Call this before the stop is sent: the CLI may report the agent's end before it answers. */
     markUserStop(taskId: string): void {
       if (!taskId) return;
       marks.delete(taskId);
       marks.set(taskId, clock.steady());
       for (const [id, at] of marks) if (expired(at) || marks.size > MAX_ENTRIES) marks.delete(id);
     },
-    /** The stop failed, and nothing was stopped. */
+    /** Call this when the stop has failed. */
     clearUserStop(taskId: string): void {
       marks.delete(taskId);
     },

@@ -2,7 +2,7 @@ import type { ModelChoice } from "../../../common/contract/records/clis.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { AgentSettings } from "../agent-options.ts";
 
-/** Of whose chat, folder and CLI the yes was. */
+/** The agent that asked, by its chat, folder and CLI. */
 interface Asker {
   settings: Pick<AgentSettings, "keptFor" | "cwd">;
   choice: Pick<ModelChoice, "cli">;
@@ -11,7 +11,7 @@ interface Asker {
 /** What a yes for the whole chat covers. `words` name it on the button. */
 export interface StandingRule {
   covers: readonly string[];
-  /** What yeses to each part of it by itself cover. Together they are one to the whole. */
+  /** What the yeses to each command of a line cover. All of these together allow the line. */
   parts?: readonly string[];
   words: string;
 }
@@ -29,11 +29,17 @@ export class AllowedForChat {
   }
 }
 
-/** Kept in memory alone, until the chat's tab is closed: what lies on the disk may have come with a clone. */
+/**
+ * What the user has allowed in each chat, until the chat's tab is closed. It is kept in memory only, because
+ * a file on the disk may have come with a cloned repository.
+ */
 export class AllowedForChats {
   readonly #chats = new Map<string, Map<string, AllowedForChat>>();
 
-  /** A copied project has chats with the same ids, in another folder. Its name may be given to yet another one. */
+  /**
+   * The folder counts too, because a copied project has chats with the same ids. It counts by its real path,
+   * because a link of that name may later lead elsewhere.
+   */
   of({ settings: { keptFor, cwd }, choice: { cli } }: Asker): AllowedForChat {
     const chat = this.#chats.get(keptFor) ?? new Map<string, AllowedForChat>();
     const asker = `${cli} ${realPathIfMade(cwd)}`;

@@ -13,8 +13,9 @@ export function linkedPlace(folder: string, path: string): string {
 }
 
 /**
- * Says where the card's folder or files really lie when a link of the project leads there. Of the words of a command, only
- * those count that lead out of it: programs and packages are full of links to each other.
+ * Says where the card's folder or files really lie when a link of the project leads there. Of a command's
+ * words, only those that lead out of the project count: programs and packages are full of links to each
+ * other.
  */
 export function whereLinksLead(
   { cwd = "", diffs = [], note = "" }: ApprovalCard,

@@ -7,15 +7,19 @@ import type { StandingRule } from "./allowed-for-chat.ts";
 
 const LOOKING = "looking at the open page";
 const TYPING: readonly unknown[] = ["click", "fill", "type", "press", "select", "reload"];
-/** By whichever name the other key goes. The page gets what the user has copied on any page, which may be a password. */
+/** Ctrl+V or Cmd+V, by any name. The page then gets what the user has copied last, maybe a password. */
 const PASTES = /\+\s*v\b/i;
 const lookingAt = (site: string) => `looking at pages of ${site}`;
 
 /**
- * Of a call of the app's own browser, where the user may be signed in. A yes opens no further site: an address can carry away
- * what the agent has read. Nor does it press anything there, which the browser itself sees to within one call. What leaves
- * this computer in another way than by typing has a yes of its own: each file that a site gets, what the user has copied, and
- * scripts, which may send anything anywhere. Whatever isn't declared counts as one.
+ * What a yes for the whole chat covers of a call of the app's own browser, where the user may be signed in.
+ * It covers only the sites that the call names, because the address of another site could carry away what the
+ * agent has read. Clicks on another site aren't covered either: when a call gets to one, the browser ends the
+ * call.
+ *
+ * Whatever leaves this computer in another way than by typing needs a yes of its own: each file that a site
+ * gets, what the user has copied, and scripts, which may send anything anywhere. An action that isn't
+ * declared counts as a script.
  */
 export function browserRule({ steps }: Fields, page?: OpenPage): StandingRule {
   let site = page ? siteOf(page.url) : "the open page";

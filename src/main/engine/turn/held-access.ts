@@ -1,7 +1,8 @@
 /**
- * Background agents hold a chat's process, and with it what that may do. A message that may do less must not run there,
- * and one that may do more would be turned away. A chat gives such a message another thread, but a process may begin a
- * turn of its own after that was decided, and then the message waits for it.
+ * While background agents work in a chat's process, that process keeps the access it was started with. A
+ * message that may do less must not run there, and one that may do more would be refused things. So the chat
+ * gives such a message another thread. But a process can also become busy after that was decided, by
+ * beginning a turn of its own. Then the message waits here.
  */
 import { sleep } from "../../base/clock.ts";
 import { HELD_ACCESS_NOTE } from "../engine-constants.ts";
@@ -13,7 +14,7 @@ import { NOTHING_TO_ADOPT, untilStopped } from "./turn-result.ts";
 
 const LOOK_MS = 500;
 
-/** Returns when the turn can have a process of its own access, or is stopped. */
+/** Returns when no process with another access is busy in the chat any more, or when the turn is stopped. */
 export async function awaitAccess(
   turn: Turn,
   { runner, pool }: { runner: KeptRunner; pool: KeptProcessPool },
@@ -27,7 +28,7 @@ export async function awaitAccess(
     else await untilStopped(turn, sleep(turn.setup.services.clock, LOOK_MS));
   }
 
-  /** The CLI reports on its agents while the message waits, and the chat has no other turn to show that in. */
+  /** Shows the CLI's report on its agents in the waiting turn, since the chat has no other turn. */
   async function runReport(turn: Turn, report: Turn): Promise<void> {
     const { emit } = report;
     report.emit = (event) => event.kind !== "done" && emit(event);

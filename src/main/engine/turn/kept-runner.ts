@@ -10,11 +10,14 @@ import type { Turn } from "./turn.ts";
 
 /** How one CLI runs a chat's turns on a process that is kept between them. */
 export interface KeptRunner extends PoolRules {
-  /** While this variable is "1", every turn is a process of its own: the way out when a release changes the protocol. */
+  /**
+   * The name of an environment variable. While it is "1", every turn is a one-shot run: the way out when a
+   * release of the CLI changes its protocol.
+   */
   oneShotSwitch?: string;
-  /** Also a turn whose process is not to be kept goes this way: the CLI has no one-shot run, or a slow one. */
+  /** Also runs turns whose process isn't kept, because the CLI's one-shot run is slow or missing. */
   runsEveryTurn?: boolean;
-  /** A process can be started ahead for one of the app's own passes: it is held to the same limits as a one-shot run. */
+  /** A process may be started ahead for a pass too: it is held to the same limits as a one-shot run. */
   startsPassesAhead?: true;
   run(turn: Turn, pool: KeptProcessPool, runOneShot: RunOneShot): Promise<TurnResult>;
   /** Starts the chat's process while the user still types. It begins no turn. */
@@ -37,7 +40,7 @@ export function takeForTurn(turn: Turn, pool: KeptProcessPool, signature: string
   return parked;
 }
 
-/** Undefined when the system refuses to start it, which is reported. */
+/** Starts a process that can be kept. Undefined when the system refuses, which is reported. */
 export function startEntry<Entry extends KeptProcess = KeptProcess>(
   { services, choice, settings, folder }: TurnSetup,
   launch: Launch,

@@ -15,7 +15,7 @@ import type { Turn } from "./turn.ts";
 import { type StreamReader, TurnReader } from "./turn-reader.ts";
 import { crashedEnding, type Ending, failedEnding, interruptedEnding, naturalEnding } from "./turn-result.ts";
 
-/** Runs the same turn as a process of its own, on the session as it is by then. */
+/** Runs the same turn as a one-shot run, which resumes the session that the turn has at that moment. */
 export type RunOneShot = () => Promise<TurnResult>;
 
 export abstract class KeptTurn implements Holder {
@@ -72,7 +72,7 @@ export abstract class KeptTurn implements Holder {
     return this.turn.stopped || this.limit.struck;
   }
 
-  /** The message as it goes out. The CLI knows a command only by its place, so nothing stands before one. */
+  /** The message as the CLI gets it. A command such as `/compact` has to come first, so it has no preface. */
   protected messageText(isCommand: boolean): string {
     const { turn } = this;
     if (!isCommand) return turn.setup.turnPrompt;
@@ -86,14 +86,14 @@ export abstract class KeptTurn implements Holder {
     this.#timers.push(this.turn.setup.services.clock.after(ms, act));
   }
 
-  /** A request without which the turn can't go on has failed. When the process went away, its close says why. */
+  /** Ends the turn, which can't go on without this answer. If the process has died, `onClose` says why. */
   protected failOn(answer: Extract<Answer, { ok: false }>): void {
     if (!this.entry.process.usable) return;
     const ending = interruptedEnding(this.turn, this.limit.struck) ?? failedEnding(this.turn, answer.error);
     this.finish(ending, { keep: !answer.late });
   }
 
-  /** For a process that closed in the middle of the turn. `silence` is said of a crash without last words. */
+  /** How a turn ends whose process has closed. `silence` is the error for a crash without last words. */
   protected endingAtClose(silence: string): Ending {
     const { turn, reader } = this;
     const { exitError, stderr, startFailure } = this.entry.process;
@@ -116,7 +116,7 @@ export abstract class KeptTurn implements Holder {
     entry.keptFor = turn.setup.settings.keptFor;
     entry.unclaimed = false;
     entry.watch?.released();
-    // A CLI may read its login only when it starts, and the next turn comes after the user has signed in anew.
+    // A CLI may read its login only when it starts, so a process without one isn't kept.
     const isSignedOut = !result.ok && looksSignedOut(result.error ?? "");
     if (keep && !isSignedOut && isChatTurn(turn.setup.settings)) this.#pool.give(entry);
     else entry.process.kill();
@@ -124,7 +124,7 @@ export abstract class KeptTurn implements Holder {
     this.#result.resolve(result);
   }
 
-  /** Only while the CLI can't have begun on the message, or its work would be done twice. */
+  /** Leaves the turn to a one-shot run. Only before the CLI can have begun on it, or work is done twice. */
   protected fallBack(runOneShot: RunOneShot): void {
     if (!this.#letGo()) return;
     this.entry.process.kill();

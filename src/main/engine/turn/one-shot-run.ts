@@ -21,19 +21,22 @@ import {
   untilStopped,
 } from "./turn-result.ts";
 
-/** Where one CLI departs from the plain form. */
+/** How one CLI's one-shot run differs from the usual one. */
 export interface OneShotRules {
-  /** When it must be handed its prompt in a file. */
+  /** Whether the CLI must be handed this prompt in a file. */
   promptInFile?(prompt: string, os: Os): boolean;
-  /** What it is called when that file can't be written. */
+  /** The CLI's name in the error that tells that this file couldn't be written. */
   recipient?: string;
-  /** It holds its session for seconds after its closing record. The turn ends on the record, and the next one waits. */
+  /**
+   * The CLI holds its session for seconds after its closing record. The turn ends with that record, and the
+   * next turn waits until the process has exited.
+   */
   lingers?: boolean;
-  /** It can begin as a copy of another session. */
+  /** The CLI can begin a session as a copy of another one. */
   copies?: boolean;
-  /** It prints no closing record: a good exit after an answer or a finished step is its end. */
+  /** The CLI prints no closing record. A good exit after an answer or a finished step ends the turn. */
   endsWithExit?: boolean;
-  /** What its error output says when it no longer has the session that it was to resume. */
+  /** What the CLI's error output says when it no longer has the session that it was to resume. */
   lostSession?: RegExp;
   ownLimit?: OwnLimit;
 }
@@ -41,7 +44,7 @@ export interface OneShotRules {
 export async function runOnce(turn: Turn, stream: StreamReader, rules: OneShotRules): Promise<TurnResult> {
   const { services, settings, turnPrompt } = turn.setup;
   const sessionId = turn.sessionId();
-  // The caller then has the message answered in a new session, which it tells the conversation.
+  // The caller then sends the message to a new session, with the conversation so far.
   if (!sessionId && settings.copyOf && !rules.copies) return lostSessionEnding(turn).result;
   const free = rules.lingers && services.exiting.free(sessionId, settings.codexExitWaitMs);
   await untilStopped(turn, Promise.all([free, turn.setup.learnFacts()]));
@@ -98,7 +101,7 @@ function follow(turn: Turn, cli: CliProcess, stream: StreamReader, rules: OneSho
   function endingAtExit(): Ending {
     const didNothing = !reader.sawText && !reader.sawUsage;
     if (cli.exitCode && didNothing && rules.lostSession?.test(cli.stderr)) return lostSessionEnding(turn);
-    // A CLI that exits before it has read its prompt breaks the pipe, and then its own words say more.
+    // A CLI that exits before it has read its prompt breaks the pipe. Then its own last words say more.
     const inputError = cli.exitCode && cli.stderr.trim() ? "" : cli.inputFailure;
     const protocolError = reader.protocolError || inputError;
     const shortfall = stream.shortfall?.(cli.stderr) ?? {};

@@ -161,11 +161,11 @@ test("a yes for the chat covers what is declared beside the command, and nothing
         "npm --prefix sub/.. test",
         "npm test ../test/a.js",
         "npm test test/b.js",
-        // The test program itself makes further names of it.
+        // The test program itself makes further file names of this pattern.
         "npm test 'test/{a,b}.js'",
         "npm run b",
         "npx b",
-        // It would be fetched.
+        // npx would fetch this package.
         "npx prettier --check test/a.js",
         "source .venv/bin/activate && git add a",
       ],
@@ -174,7 +174,7 @@ test("a yes for the chat covers what is declared beside the command, and nothing
       "cd sub && npm test",
       `tests and checks in ${join(cwd, "sub")}`,
       ["npm --prefix sub test"],
-      // In a pipe, the `cd` is its own shell's.
+      // In a pipe, `cd` changes the folder only of its own shell.
       ["cd sub | ls && npm test"],
     ],
     [

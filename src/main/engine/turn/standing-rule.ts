@@ -27,33 +27,39 @@ interface Placed extends ShellCommand {
 }
 
 const PROJECT_EDITS: StandingRule = { covers: ["edit"], words: "edits in this project" };
-/** A name may follow an option or a variable, without a blank between them, or stand in a line of its own. */
+/** What separates names in a line. A name may directly follow an option, as in `--file=a.sh`. */
 const BETWEEN_NAMES = /[\s"'`;|&<>()=:,@{}$\\+]+/;
-/** What the screen shows, or a program in Codex's terminal asks, may be something else by then. */
+/**
+ * Commands that answer what is on the screen, or what a program in Codex's terminal asks. The next time, the
+ * same command could answer another question, so the user is asked about each.
+ */
 const ANSWERS = /^write_stdin |\btamsel-mac\s+(press|menu|drag|click|type|key)\b/;
 
 /**
- * What a yes for the whole chat covers: the same line in the same folder, but for what only looks behind it, or what
- * `command-families.ts` declares. A chain needs none where each of its parts has one. What the files say by then plays no
- * part: an agent mends a script and runs it again. The app keeps to it by itself, because a CLI's own may cover more than the
- * button says. Null for what is asked about each time.
+ * What a yes for the whole chat covers, or null for what the user is asked about each time. A yes to a
+ * command covers the same line in the same folder, or whatever `command-families.ts` declares for it.
+ * Commands behind it that only look may differ. A chain of commands needs no yes of its own once each of them
+ * has one.
+ *
+ * A yes to a script also holds after the script has changed, since an agent mends a script and runs it again.
+ * The app applies these rules itself, because a CLI's own rules may cover more than the button says.
  */
 export function standingRule(card: ApprovalCard, place: WorkPlace): StandingRule | null {
   const { canSession, kind, title, detail, diffs = [] } = card;
   if (!canSession) return null;
   if (kind === "command") return commandRule(lineForShell(detail), resolve(place.cwd, card.cwd ?? ""), place);
-  // Deleting and moving are edits with a title of their own.
+  // A card for deleting or moving a file has another title. These are asked about each time.
   const isEdit = /^(Create|Edit|Replace) /.test(title) && diffs.length > 0 && diffs.every(({ path }) => path);
   const paths = diffs.map(({ path }) => path);
   return isEdit ? editRule(paths, place) : null;
 }
 
-/** For one that comes from a server of the user's own. */
+/** A yes to all uses of a tool, such as one of an MCP server. */
 export function toolRule(tool: string): StandingRule {
   return { covers: [`use ${tool}`], words: "any use of this tool" };
 }
 
-/** A yes to one edit covers all others in the same folder, but for the files by which others know what to run. */
+/** A yes to one edit covers all others in the same folder, except to start-up files. */
 export function editRule(
   paths: readonly string[],
   { cwd, addedFolders, home }: WorkPlace,
@@ -72,8 +78,8 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
   const inBrowser = browserLineRule(placed, place);
   if (inBrowser) return inBrowser;
   const acting = placed.filter((command) => !looks(command, place));
-  // As soon as git looks, it may start what a repository names. So it looks only where more was allowed than an edit or a
-  // look at a page.
+  // Even a look by git may start a program that the repository names. So git is covered only in a folder
+  // where the user allows more than edits and looks at web pages. Otherwise the yes is for this line only.
   const doesMore = ({ words }: Placed) => !familyOf(words)?.edits && !familyOf(words)?.site;
   const open = acting.filter(doesMore).map(({ folder }) => folder);
   const isKnown = placed.every(({ words, folder }) => words[0] !== "git" || open.includes(folder));
@@ -81,9 +87,9 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
   const ruleFor = (commands: readonly Placed[]) => {
     const [first] = commands;
     const its = commands.filter((command) => acting.includes(command));
-    // What a script is piped may be a query, or the answer to its question.
+    // What a script is piped may be a query, or the answer to its question. No family covers that.
     const isFed = its.some((command) => placed[placed.indexOf(command) - 1]?.sign === "|");
-    // Behind it may come another `| tail -20`.
+    // Up to the last command that acts, so that another `| tail -20` may follow next time.
     const text = line.slice(first?.from, its.at(-1)?.to);
     return (!isFed && familyRule(its, place)) || sameLine(text, first?.folder ?? from, its, place);
   };
@@ -96,31 +102,33 @@ function commandRule(line: string, from: string, place: WorkPlace): StandingRule
 }
 
 /**
- * The same as for one call of the browser's tool that takes all these steps. Undefined where anything else acts, and where a
- * press could follow one that the browser has refused, because the one before it had led to another site.
+ * The rule for a line of `tamsel-browser` commands: the same as for one call of the browser's tool with all
+ * these steps. Undefined if another command acts too. Undefined also if a click could run after one that the
+ * browser has refused. The browser refuses a click when the one before it has led to another site.
  */
 function browserLineRule(placed: readonly Placed[], place: WorkPlace): StandingRule | undefined {
   const acting = placed.filter((command) => {
     const [program] = command.words;
-    // Beside it, also a look of git's may start what a repository names.
+    // Git counts as acting, because even a look by git may start a program that the repository names.
     return program === "git" || (program !== "sleep" && !looks(command, place));
   });
   const requests = acting.map(browserRequest).filter((request) => request !== undefined);
   if (requests.length === 0 || requests.length < acting.length) return undefined;
   const lastPress = acting[requests.findLastIndex((request) => !stepsOnlyLook(request))] ?? acting[0]!;
-  // Also behind a look, such as in `click e5 && sleep 1; click e6`.
+  // Looks between the clicks count too: in `click e5 && sleep 1; click e6`, the last click runs whatever
+  // became of the first.
   const upToLast = placed.slice(placed.indexOf(acting[0]!), placed.indexOf(lastPress));
   if (!upToLast.every(({ sign }) => sign === "&&")) return undefined;
   return browserRule({ steps: requests.flatMap(({ steps }) => steps) }, place.page);
 }
 
-/** Undefined also for a picture that is saved where the line says. */
+/** The browser call that the command makes. None for a screenshot that is saved where the line says. */
 function browserRequest({ words: [program, ...asked], expands }: Placed) {
   const savesFile = asked[0] === "screenshot" && asked.length > 1;
   return program === "tamsel-browser" && !expands && !savesFile ? requestFor(asked) : undefined;
 }
 
-/** What runs by itself, whatever stands before and behind it. */
+/** The line's pipelines: `a | b && c` has `a | b` and `c`. */
 function pipelines(commands: readonly Placed[]): Placed[][] {
   const found: Placed[][] = [];
   for (const [at, command] of commands.entries())
@@ -129,13 +137,16 @@ function pipelines(commands: readonly Placed[]): Placed[][] {
   return found;
 }
 
-/** Beside a command that the user has allowed, it needs no yes of its own. */
+/** Whether the command only looks, and so needs no yes beside a command that the user has allowed. */
 function looks({ words, expands, folder }: Placed, { cwd }: WorkPlace): boolean {
   const isLook = words[0] === "git" ? gitLook(words.slice(1)) !== undefined : onlyLooks(words);
   return isLook && !expands && words[0] !== "sleep" && isFreeLook([cwd], words, folder);
 }
 
-/** Undefined where a `cd` may lead elsewhere, or may fail and let the next command run all the same. */
+/**
+ * The line's commands without `cd`, each with the folder in which it runs. Undefined if a `cd` may lead
+ * elsewhere than it seems, or may fail and let the next command run all the same.
+ */
 function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed[] | undefined {
   const isChain = commands.every(({ sign }) => ["&&", "|", ""].includes(sign));
   let folder = from;
@@ -151,13 +162,13 @@ function inTheirFolders(commands: readonly ShellCommand[], from: string): Placed
     if (to.startsWith("-") || goesBackUp(to) || more.length > 0 || expands || isPiped) return undefined;
     if (!isChain && resolve(folder, to) !== folder) return undefined;
     folder = resolve(folder, to);
-    // What follows the `cd` may run whatever became of the command before it.
+    // In `a && cd .; b`, the command `b` runs whatever became of `a`, as in `a; b`.
     if (placed.length > 0 && sign !== "&&") placed.at(-1)!.sign = sign;
   }
   return placed;
 }
 
-/** Undefined when one of the commands belongs to no family. */
+/** What a yes covers by `command-families.ts`. Undefined when a command belongs to no family. */
 function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): StandingRule | undefined {
   const rules = acting.map(inNamedFolder).map((command) => {
     const { words, expands, folder } = command;
@@ -174,7 +185,7 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
     const branch = pushedBranch(command);
     const where = linkedPlace(cwd, folder) || folder;
     const label = [family.label, branch && `on ${branch}`, where !== cwd && `in ${where}`].filter(Boolean);
-    // The agent could put a link to another folder in its place.
+    // The folder is named by its real path, since the agent could put a link to another one in its place.
     return {
       covers: [keyOf([...family.covers, realPathIfMade(folder), branch])],
       words: label.join(" "),
@@ -186,7 +197,7 @@ function familyRule(acting: readonly Placed[], { cwd, home }: WorkPlace): Standi
   return { covers: known.flatMap(({ covers }) => covers), words: [...labels].join(", ") };
 }
 
-/** Where the project doesn't have it, npx fetches whichever package has that name, and runs it. */
+/** Whether the project has this tool. If not, npx fetches whichever package has that name, and runs it. */
 function isInstalled(tool: string, folder: string): boolean {
   return upwardsFrom(realPathIfMade(folder)).some((each) =>
     existsSync(join(each, "node_modules/.bin", tool)),
@@ -200,7 +211,7 @@ function inNamedFolder(command: Placed): Placed {
   return { ...command, words: [program, ...words], folder: resolve(command.folder, to) };
 }
 
-/** The one that is checked out, for a push that doesn't say which it sends. */
+/** The branch that is checked out, for a push that doesn't name what it sends. Otherwise empty. */
 function pushedBranch({ words, folder }: Placed): string {
   const push = words.indexOf("push");
   if (!words.slice(0, push).includes("git") || words[push - 1] === "stash") return "";
@@ -209,7 +220,7 @@ function pushedBranch({ words, folder }: Placed): string {
   return isNamed ? "" : checkedOut(folder);
 }
 
-/** Null for one that names a file by which others know what to run, or that answers what is on the screen. */
+/** The rule for this line only. Null if it names a start-up file, or answers what is on the screen. */
 function sameLine(line: string, from: string, acting: Placed[], place: WorkPlace): StandingRule | null {
   if (ANSWERS.test(line)) return null;
   const names = line.split(BETWEEN_NAMES);
@@ -223,7 +234,7 @@ function sameLine(line: string, from: string, acting: Placed[], place: WorkPlace
   return { covers: [keyOf(key)], words: site ? `this command on ${site}` : "this command" };
 }
 
-/** No blank in a word can make two commands alike. */
+/** The parts are written as JSON, so that a blank inside a word can't make two different commands alike. */
 function keyOf(parts: readonly unknown[]): string {
   return `run ${JSON.stringify(parts)}`;
 }

@@ -8,9 +8,7 @@ export interface TimeLimit {
   cancel: CancelTimer;
 }
 
-/**
- * When a turn's time limit runs out, the process is killed at once, and its close ends the turn. A chat turn has none.
- */
+/** Kills the process when the turn's time limit runs out, and so ends the turn. Chat turns have no limit. */
 export function startTimeLimit(turn: Turn, cli: CliProcess, reader: TurnReader): TimeLimit {
   const { services, settings } = turn.setup;
   const limit: TimeLimit = { struck: false, cancel() {} };

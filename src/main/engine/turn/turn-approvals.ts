@@ -2,7 +2,7 @@ import type { Decision } from "../../../common/rules/approvals/approval-card.ts"
 import type { Clock } from "../../base/clock.ts";
 import type { AgentEvent, ApprovalOutcome, ApprovalRequest } from "../agent-events.ts";
 
-/** Sends the CLI its reply, and answers the decision that went out: a CLI need not offer the one that was asked. */
+/** Sends the CLI its reply, and returns what was sent: not every CLI offers what the user chose. */
 export type Respond = (decision: Decision, message: string) => Decision;
 
 const NOT_OFFERED_NOTE = "The agent offered no way to allow this, so it was denied.";
@@ -45,7 +45,7 @@ export class TurnApprovals {
     if (this.#take(requestId)) this.#closed(requestId, "ended");
   }
 
-  /** After Stop the CLI is told, so that its waiting call gets an answer. */
+  /** Closes all open requests. After Stop the CLI is told too, so that its waiting call gets an answer. */
   closeApprovals(outcome: "stopped" | "ended"): void {
     for (const [requestId, respond] of this.#open) {
       this.#open.delete(requestId);

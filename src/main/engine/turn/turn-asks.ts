@@ -20,9 +20,12 @@ interface Command {
 /** One request of a CLI to act. */
 export interface Ask {
   card(): Omit<ApprovalRequest, "requestId" | "cli">;
-  /** What a yes for the whole chat covers now, or null. Undefined where the CLI keeps to such a yes by itself. */
+  /**
+   * What a yes for the whole chat would cover now, or null if none is offered. Undefined where the CLI itself
+   * remembers such a yes.
+   */
   rule?(place: WorkPlace): StandingRule | null | undefined;
-  /** What the CLI would run as it stands, and where. Nobody is asked about it if that only looks. */
+  /** The line that the CLI would run, and its folder. If the line only looks, the user isn't asked. */
   command?: Command;
   respond: Respond;
   /** Says no in the user's place. */
@@ -65,7 +68,7 @@ export class TurnAsks {
       if (sent === "allow" || sent === "session") page?.allow();
       return sent;
     };
-    // Entered first, because a listener may answer before the card's id is known here.
+    // Noted before the card is shown, because a listener may answer before the card's id is known here.
     const open = { ...ask, respond, approvalId: "" };
     this.#open.set(id, open);
     if (this.#turn.setup.settings.shellLooks && ask.command) void this.#judge(id, open);
@@ -75,12 +78,12 @@ export class TurnAsks {
   async #judge(id: unknown, open: OpenAsk): Promise<void> {
     const { settings } = this.#turn.setup;
     const { command } = open;
-    // The same line comes back only when it is harmless as it stands, in a shell that reads it as the app does.
+    // `lineFor` returns the same line only if that is harmless in a shell that reads it as the app does.
     const line =
       command &&
       this.place.hasPosixShell &&
       (await settings.shellLooks?.lineFor(command.line, command.folder).catch(() => ""));
-    // Meanwhile the CLI may have taken it back, or the turn may be over.
+    // Meanwhile the CLI may have taken its request back, or the turn may be over.
     if (this.#open.get(id) !== open) return;
     this.#decide(id, open, Boolean(line) && line === command?.line);
   }
@@ -117,7 +120,7 @@ export class TurnAsks {
     });
   }
 
-  /** Other agents of the turn may have asked for the same. */
+  /** Closes open cards that the user's new yes covers: other agents may have asked for the same. */
   #allowCovered(): void {
     for (const open of [...this.#open.values()]) {
       const asked = open.approvalId && open.rule?.(this.place);
@@ -132,7 +135,7 @@ export class TurnAsks {
     if (open) this.#turn.approvals.withdrawApproval(open.approvalId);
   }
 
-  /** The turn is over, and a background agent that asked goes on without it. */
+  /** Refuses what is open when the turn is over: a background agent that asked goes on without it. */
   refuseAll(): void {
     for (const [id, { refuse }] of this.#open) {
       refuse();
@@ -144,7 +147,7 @@ export class TurnAsks {
 /** The words by which a line may name what it runs: `a.sh` in `sh a.sh`, and none in `git add a.sh`. */
 function wordsOf(line: string): string[] {
   const commands = shellCommands(lineForShell(line));
-  // The program itself is often a link, as a project's own Python always is.
+  // Without the program's own name, which is often a link: that of a project's own Python always is.
   if (commands) return commands.flatMap(({ words }) => familyOf(words)?.files ?? words.slice(1));
   return (line.match(WORD) ?? []).map((word) => word.replaceAll(/['"\\]/g, ""));
 }

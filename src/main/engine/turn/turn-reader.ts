@@ -48,12 +48,12 @@ export class TurnReader {
     }
   }
 
-  /** Words that were shown and tokens that were spent count also when Stop or a crash ends the turn. */
+  /** Emits what is left of a turn that Stop or a crash has ended. Its words and tokens count too. */
   flush(): void {
     if (!this.protocolDone) for (const event of this.#stream.rest?.() ?? []) this.#handle(event);
   }
 
-  /** CLIs like to say an error twice, broken into lines in different places. */
+  /** Reports each error once. CLIs like to say one twice, broken into lines in different places. */
   reportError(given: string, cause: Pick<EventOf<"error">, "signedOut"> = {}): void {
     const message = given.trim() || UNNAMED_ERROR;
     const words = message.replaceAll(/\s+/g, " ");

@@ -91,7 +91,10 @@ export function cutEnding(turn: Turn, { error, message }: OwnLimit, partial: boo
   };
 }
 
-/** A CLI's last words are lines joined into one, where a secret of several lines would no longer be recognised. */
+/**
+ * The ending of a turn that failed, with the CLI's last words as its error. They are masked here, because
+ * their lines were joined into one, and nothing later would recognise a secret of several lines in it.
+ */
 export function failedEnding(turn: Turn, lastWords: string): Ending {
   const error = textOf(turn.setup.settings.maskSecrets(lastWords));
   return { result: { ...turnFailure(error), sessionId: turn.sessionId() }, reports: [error] };

@@ -16,7 +16,10 @@ export interface ChatEngine
   createAgent(options: AgentOptions): ChatAgent & Pick<HeadlessAgent, "prewarm" | "relaunch" | "sessionId">;
 }
 
-/** All of it is fixed for as long as the turn runs, but what it may do: between two runs of its agent that can become less. */
+/**
+ * A turn's settings. They stay the same while it runs, apart from what it may do: that can become less
+ * between two runs of its agent.
+ */
 export interface TurnSettings {
   choiceId: string;
   loginId: string;

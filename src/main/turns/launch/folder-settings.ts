@@ -1,7 +1,8 @@
 /**
- * Whether agents in a folder start with its own settings. By these an agent runs programs, and sends the user's login to any
- * address that they name, before it has read a word, and they may have come with a clone or a later pull. So the user is
- * asked once, as in a terminal. Until there is a yes, every agent starts without them.
+ * Whether agents start with the settings that a folder has of its own. By these an agent runs programs, and
+ * sends the user's login to any address that they name, before it has read a word. They may have come with a
+ * clone or a later pull. So the user is asked once, as in a terminal. Until there is a yes, every agent
+ * starts without them.
  */
 import { join } from "node:path";
 import type { BroughtSettings } from "../../../common/contract/records/chat.ts";
@@ -17,7 +18,7 @@ const STORE_FILE = "agent-used-projects.json";
 type Use = "any" | "none" | "read-only";
 
 export interface SettingsPlace {
-  /** Whose answer counts. */
+  /** The folder about which the user is asked. */
   folder: string;
   /** Where the agent starts. In a worktree lies another branch, with settings of its own. */
   cwd: string;
@@ -41,7 +42,7 @@ export function createFolderSettings(
   const isTrusted = (folder: string) => answerFor(folder) === "any";
   /** A message was sent there. Before that the app starts nothing there by itself. */
   const isKnown = (folder: string) => uses.has(folder);
-  /** Claude goes by some of the main checkout's in a worktree too. */
+  /** In a worktree, Claude also goes by some of the main checkout's settings. */
   const filesIn = ({ folder, cwd }: SettingsPlace, cli: AgentCli) => [
     ...new Set([cwd, folder].flatMap((each) => filesFor(each, cli))),
   ];
@@ -53,7 +54,7 @@ export function createFolderSettings(
     isKnown,
     isAnswered: (folder: string) => answerFor(folder) !== undefined,
     leftOut,
-    /** Whatever the answer is. */
+    /** The settings that a folder brings, whatever the user has answered. */
     broughtTo: (place: SettingsPlace): BroughtSettings => ({
       folder: place.folder,
       files: AGENT_CLIS.flatMap((cli) => filesIn(place, cli)),
@@ -66,7 +67,7 @@ export function createFolderSettings(
       file.write(Object.fromEntries(uses));
     },
 
-    /** With all folders in it. */
+    /** Moves the answers for a folder, and for all folders in it, to its new path. */
     move(from: string, to: string): void {
       const moved = [...uses].map(([folder, use]) => [rewriteRootPath(folder, from, to), use] as const);
       uses.clear();

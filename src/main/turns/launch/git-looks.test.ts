@@ -134,7 +134,7 @@ interface Trap {
 }
 
 const FSMONITOR = (folder: string, { program }: Trap) => set(folder, { "core.fsmonitor": program });
-/** Of a file that was changed since it was added, so git has to read it. */
+/** A filter for a file that was changed since it was added, so git has to read it. */
 const FILTER = (name: string, how: string, words = "") => ({
   change({ top, program }: Trap) {
     writeFileSync(join(top, ".gitattributes"), `*.txt filter=${name}\n`);
@@ -148,7 +148,7 @@ const DIFF = (setting: string) => ({
     set(top, { [setting]: program });
   },
 });
-/** It runs when git writes its index, as for a file that was only written anew. */
+/** A hook that runs when git writes its index, as for a file that was only written anew. */
 const HOOK = (folder: string, { top, program }: Trap) => {
   writeFileSync(join(top, "same.txt"), "same");
   git(top, "add", "same.txt");
@@ -162,7 +162,7 @@ const INCLUDED = (setting: string) => ({
     set(top, { [setting]: "../team" });
   },
 });
-/** It lacks the file that git has to show. */
+/** The repository lacks the file that git has to show, so git would fetch it. */
 const FETCH = (setting: string, url: string) => ({
   line: "git diff HEAD",
   change({ top, program }: Trap) {

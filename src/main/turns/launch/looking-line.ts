@@ -1,12 +1,13 @@
 /**
  * What an agent may run without a yes. A free line has one of a few plain forms, and any other gets a card:
  *
- * - It may begin with one `cd` to a folder that is there, followed by `&&`. So it is known where all else runs.
- * - All else are commands that only look, with the words and options that `looking-commands.ts` names.
- * - `sleep` stands alone, because what followed it could be changed meanwhile.
+ * - It may begin with one `cd` to an existing folder, followed by `&&`. So it's known where the rest runs.
+ * - The other commands only look, with the words and options that `looking-commands.ts` names.
+ * - `sleep` stands alone: what was checked for a command after it could have changed by then.
  *
- * Where a shell might read such a line in another way, it is put together anew from its words, each in quotes, so nothing in
- * them means anything to a shell, and no alias or function of the user's stands in for a command.
+ * Where a shell might read such a line in another way, the app builds it anew from its words, each in quotes.
+ * So nothing in them means anything to a shell, and no alias of the user's stands in for a command. In
+ * Planner no function does either.
  */
 import { accessSync, constants, globSync } from "node:fs";
 import { dirname, resolve } from "node:path";
@@ -21,9 +22,9 @@ import { goesBackUp, isFreeLook, staysInside } from "../../engine/index.ts";
 import { isFolder } from "../../projects/index.ts";
 
 interface Call {
-  /** Without git's options for where it works. */
+  /** The command, without git's options for where it works. */
   words: string[];
-  /** By its real path. */
+  /** Where the command runs, by its real path. */
   folder: string;
   /** What follows git's name, with the words that keep it to looking. */
   git?: string[];
@@ -35,16 +36,16 @@ export interface Look extends Call, Pick<ShellCommand, "sign"> {
 }
 
 export interface LookingLine {
-  /** The folder to which it goes first. */
+  /** The folder to which the line goes first. */
   to?: string;
   looks: Look[];
-  /** It may run as it was written: every shell reads it as the app has, also in a moment. */
+  /** The line may run as it was written: every shell reads it as the app has, even a moment later. */
   isFixed: boolean;
 }
 
-/** The app's own. Their folder has only those that know what an agent that only reads may ask of them. */
+/** The app's own commands. An agent that only reads has only those that know what it may ask of them. */
 const OWN_COMMAND = /^tamsel-[a-z]+$/;
-/** Any shell takes it for the name of a folder: no option, and no place where it was before. */
+/** A word that any shell takes for a folder's name. It is no option, and not the `-` of `cd -`. */
 const FOLDER_NAME = /^([a-z]:)?[\p{L}\p{N}_./\\]/iu;
 const MOST_FOLDERS = 20;
 const MOST_FILES = 500;
@@ -79,16 +80,16 @@ export function staysIn(tops: readonly string[], { to, looks }: LookingLine, pla
   const isFree = ({ words, folder, found }: Look) => {
     const isOwn = OWN_COMMAND.test(words[0]!);
     if (isOwn && planning) return true;
-    // Agents are told to ask each of them for its help first.
+    // Agents are told to ask each of the app's commands for its help first.
     const asksHelp = words.length === 2 && words[1] === "help";
     const looksThere = isOwn ? asksHelp || familyOf(words)?.isFree : isFreeLook(tops, words, folder);
-    // Also a command that opens no file would tell what names there are.
+    // Even a command that opens none of these files would tell their names.
     return Boolean(looksThere) && staysInside(tops, found, [folder]);
   };
   return staysInside(tops, [], to ? [to] : []) && looks.every(isFree);
 }
 
-/** Where all but a `cd` at the line's beginning runs. */
+/** Reads a `cd` at the line's beginning: where it goes, and the commands that run there. */
 function begun(commands: readonly ShellCommand[], from: string) {
   const folder = realPathIfMade(from);
   const [first, ...others] = commands;
@@ -101,16 +102,16 @@ function begun(commands: readonly ShellCommand[], from: string) {
   return goal && isPlain ? { to: goal, goesUp: name.includes(".."), folder: goal, others } : undefined;
 }
 
-/** By its real path. Undefined where a shell, or git, might go to another one. */
+/** The real path of the folder that a word names. Undefined where a shell or git might go elsewhere. */
 function folderNamed(name: string, from: string): string | undefined {
   if (!FOLDER_NAME.test(name) || goesBackUp(name)) return undefined;
   const folder = realPathIfMade(resolve(from, name));
-  // Where a folder was copied with a lock on it, the line would go on in the one before.
+  // `cd` fails if the folder may not be entered. What follows a `;` would then run in the one before.
   const isOpen = attempt(() => accessSync(folder, constants.X_OK) === undefined);
   return isOpen && isFolder(folder) ? folder : undefined;
 }
 
-/** Undefined for a command that does more. */
+/** The command as a look. Undefined when it does more. */
 function lookIn(folder: string, command: ShellCommand, tops: readonly string[]): Look | undefined {
   const { words, expands, patterns, sign } = command;
   const call = callIn(folder, words);
@@ -145,8 +146,9 @@ function callIn(from: string, words: string[]): Call | undefined {
 }
 
 /**
- * Undefined where many folders would have to be looked through, since the whole app waits for that, and where quotes have
- * kept signs from the shell that mean more here.
+ * The files that a pattern stands for. Undefined where many folders would have to be searched, since the
+ * whole app waits for that. Undefined also for a sign such as `{` that stood in quotes: to the shell it is
+ * plain text, but here it would mean more.
  */
 function filesLike(pattern: string, cwd: string): string[] | undefined {
   if (/\*\*|[[\]{}()\\]/.test(pattern) || SLOW_PATTERN.test(pattern)) return undefined;
@@ -155,10 +157,10 @@ function filesLike(pattern: string, cwd: string): string[] | undefined {
   return folders && folders.length <= MOST_FOLDERS ? globSync(pattern, { cwd }).sort() : undefined;
 }
 
-/** What a shell is to run for it, unless that is git. */
+/** What a shell is to run for this look. Lines for git are made in `shell-looks.ts`. */
 export function lineOf({ words }: Look): string {
   const line = quoteLine(words);
   if (OWN_COMMAND.test(words[0]!)) return `"$TAMSEL_COMMANDS_DIR"/${line}`;
-  // Outside of the quotes, it is how the last command ended.
+  // `$?` stays outside of the quotes, where it tells how the last command ended.
   return `command ${words[0] === "echo" ? line.replaceAll("$?", "'$?'") : line}`;
 }

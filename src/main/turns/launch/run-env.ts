@@ -23,7 +23,8 @@ export function chatRunEnv(
   const session = sessionVariables({
     repoPath,
     branchSlug: memoryBranchOf(chat, chat.cwd || repoPath),
-    // The name it was prepared under. With its present one, each renaming would cost the chat its kept process.
+    // The name that the chat had when it was prepared. With its present one, each renaming would cost the
+    // chat its kept process.
     agentName: textOf(chat.env.TAMSEL_AGENT_NAME),
   });
   const env = { ...base, ...session, ...login };

@@ -82,7 +82,7 @@ test("no line of a Planner writes, or runs another program", () => {
     "git log -p --remerge-diff",
     "git log --show-signature",
     "git grep -Ovim x",
-    // It starts git anew in a repository inside, which heeds that one's settings.
+    // This starts git anew in a repository inside, and there it heeds that one's settings.
     "git describe --dirty",
     "git config user.name Ada",
     "git config --get --unset user.name",
@@ -118,7 +118,7 @@ test("no line of a Planner writes, or runs another program", () => {
     "sed -i s/a/b/ x",
     "sed -n '1p;w x' a",
     "sed -n -i 1p a",
-    // Some shells reckon with what stands there, and run it.
+    // Some shells calculate what stands in the brackets, and run it.
     "[ 'a[$(touch x)]' -eq 1 ]",
     "test -v 'a[$(touch x)]'",
     "sort -o x x",
@@ -266,13 +266,13 @@ test("at Ask a free line has one of a few plain forms, so it is known where ever
     "git config --get remote.origin.url",
   ];
   const asked = [
-    // To a shell they mean the home folder, or the one before.
+    // To a shell these mean the home folder, or the one before.
     "cd && ls",
     "cd -- && ls",
     "cd -P && ls",
     "cd '' && ls",
     "cd - && ls",
-    // It may fail, or never run.
+    // The `cd` may fail, or never run.
     "cd nothere && ls",
     "cd nothere; git status",
     "cd sub; git status",

@@ -5,8 +5,9 @@ import type { Git } from "../../projects/index.ts";
 import { type Look, lineOf, lookingLine, staysIn } from "./looking-line.ts";
 
 /**
- * For a chat that works in `cwd`. Unasked, an agent reads only there and in the chat's further folders. In Planner every line
- * begins there, whatever folder an earlier one has gone to. At Ask all else is as in any shell.
+ * Judges the commands of a chat that works in `cwd`. Unasked, an agent reads only there and in the chat's
+ * further folders. In Planner every line begins in `cwd`, whatever folder an earlier one has gone to. At Ask
+ * all else is as in any shell.
  */
 export function shellLooks(
   { namesPrograms }: Pick<Git, "namesPrograms">,
@@ -36,7 +37,7 @@ export function shellLooks(
   function pieceFor(look: Look): string {
     const sign = look.sign === "\n" ? ";" : look.sign;
     const git = look.git && ["git", "-C", look.folder, "--no-pager", "--no-optional-locks", ...look.git];
-    // At Ask the shell's functions count as ever. By one of them Claude brings its own `rg`.
+    // At Ask, a function of the shell may stand in for a command. Claude brings its own `rg` as one.
     const plain = planning ? lineOf(look) : lineOf(look).replace(/^command /, "");
     return `${git ? `command ${quoteLine(git)}` : plain} ${sign}`.trimEnd();
   }

@@ -69,7 +69,8 @@ export async function chatTurnLaunch(
       ...chatRunEnv(services, repoPath, chat, variables.resolve(scopes)),
       ...Object.assign({}, ...additions.map(({ env }) => env)),
       ...CLAUDE_CHAT_ENV,
-      // `cd api` would lead to a folder of that name elsewhere, and the user has allowed something in the project's.
+      // With the user's `CDPATH`, `cd api` could lead to a folder of that name elsewhere, though the user has
+      // allowed something in the project's.
       CDPATH: "",
       TAMSEL_MANAGED_TURN: "1",
     },
@@ -88,7 +89,10 @@ export async function chatTurnLaunch(
   return { options, secrets };
 }
 
-/** What a sandbox would keep from the app's commands: it opens only the agent's own folder, and those that are named. */
+/**
+ * The state folders that a sandbox would keep from the app's commands. It opens only the agent's own folder,
+ * and those that are named.
+ */
 function outOfReach({ address, settings }: Launch, cwd: string, names: string[]): string[] {
   if (settings.full || isReadOnly(settings.mode)) return [];
   return names.flatMap((name) => {
@@ -98,7 +102,7 @@ function outOfReach({ address, settings }: Launch, cwd: string, names: string[])
       makeFolderWithin(address.repoPath, folder);
       return folder;
     } catch {
-      // The command says what is wrong with it.
+      // The app's command will say what is wrong with the folder.
       return [];
     }
   });

@@ -28,7 +28,7 @@ export function chatTurnSettings(services: TurnServices, repoPath: string, chat:
   const { chats, models, isOn, folderSettings } = services;
   const choiceId = chat.coderChoiceId;
   const choice = models.findChoice(choiceId);
-  // Also while the menu for it is hidden: that may only mean that the settings could not be read.
+  // Also while the level's menu is hidden: that may only mean that the settings could not be read.
   const approval = normalizeLevel(chat.approvalLevel);
   const mode = (isOn("agentModePicker") && resolveModeId(chat.mode)) || DEFAULT_MODE;
   const full = chat.fullPermissions && approval === "full";
@@ -49,8 +49,8 @@ export function chatTurnSettings(services: TurnServices, repoPath: string, chat:
 }
 
 /**
- * Whether the agent would obey the settings of a folder that the user trusts. A Planner never does, and those that can leave
- * them out don't wherever they have less than full access.
+ * Whether the agent would obey the settings of a folder that the user trusts. In Planner it never does. Below
+ * full access, it does so only if it can't leave them out.
  */
 export function obeysFolder({
   choiceId,
@@ -90,7 +90,7 @@ export function settingsPlace(
   const cwd = chatFolder(services, repoPath, chat);
   const checkout = upwardsInCheckout(cwd).at(-1)!;
   if (!existsSync(join(checkout, ".git"))) return { folder: repoPath, cwd };
-  // That of a worktree lies in the clone from which it was made.
+  // A worktree's Git folder lies in the clone from which it was made.
   const clone = gitFolderOf(checkout).replace(/[\\/]\.git([\\/].*)?$/s, "");
   return { folder: clone !== project && isInside(clone, project) ? clone : repoPath, cwd };
 }
@@ -125,8 +125,9 @@ export function withinAccess(chat: ChatRecord, other: SentSettings): ChatRecord 
 }
 
 /**
- * What of a message's settings its chat keeps. What the chat may do is chosen there alone. A message also carries settings whose
- * control is not shown. Those are no choice of the user's, and must not erase what the chat keeps for when the control is back.
+ * The part of a message's settings that its chat keeps. What the chat may do is left out, since it is chosen
+ * in the chat alone. A message also carries settings whose control isn't shown. Those are no choice of the
+ * user's, and must not erase what the chat keeps for when the control is back.
  */
 export function chosenIn(sent: SentSettings): Partial<ComposerSettings> {
   const { mode, approvalLevel, reviewerEffort, reviewerFast, reviewerUltrafast, ...always } = sent ?? {};
@@ -158,8 +159,9 @@ export function accessIn({ mode, full, approval, withoutProject }: TurnSettings)
 }
 
 /**
- * Work in the background keeps the rights that it was started with, and whoever shares its process can send it to work.
- * So a turn with other rights gets a thread and a process of its own beside it, and the chat comes back when it can.
+ * The thread aside on which a turn with these settings has to run, or empty. Work in the background keeps the
+ * rights that it was started with, and every agent in its process can send it to work. So a turn with other
+ * rights gets a thread and a process of its own beside it, and the chat comes back when it can.
  */
 export function threadAsideFor(
   { chats, engine }: TurnServices,

@@ -22,9 +22,9 @@ interface LiveJoin {
   agent: ChatAgent;
   /** The id of the message that the turn answers. */
   opener: string | undefined;
-  /** A message that asks for anything else would silently run with these, so it waits for a turn of its own. */
+  /** The running turn's settings. A message with others would silently run with these, so it waits. */
   key(): ReturnType<typeof turnKey>;
-  /** Handed to the agent, and neither read nor given back. By the id the window gave them. */
+  /** The messages that the agent has neither read nor given back yet, by the id that the window gave them. */
   waiting: Map<string, ReceivedMessage>;
 }
 
@@ -44,7 +44,7 @@ export function createLiveJoins(services: TurnServices) {
     const message = receivedMessage(request);
     if (!message.text || !id) return { ok: false, reason: "empty" };
     const chat = chats.readChat(address);
-    // Before the turn is looked at, which may end during the wait.
+    // Read before the turn is looked at, which may end during this wait.
     const [images] = message.attachments.length
       ? await participants.together("imagesToJoin", cliOf(chat?.coderChoiceId ?? ""), message, address)
       : [];
@@ -63,7 +63,7 @@ export function createLiveJoins(services: TurnServices) {
     );
     if (!isDeepStrictEqual(live.key(), turnKey(asked, request))) return { ok: false, reason: "settings" };
 
-    // First, because an agent may report it read before it has answered here.
+    // Noted first, because an agent may report the message as read before it has answered here.
     live.waiting.set(id, message);
     const attached = message.attachments.map(({ path }) => path);
     const answer = await live.agent.join({

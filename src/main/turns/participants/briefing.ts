@@ -27,7 +27,10 @@ import type { Turn } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 
 const MAX_FILES = 50;
-/** The conversation draws no more of it either, and a chat that came with a clone could hide orders in the rest. */
+/**
+ * How much is told of a command that was denied. The screen shows no more of it either, and a chat that came
+ * with a clone could hide orders in the rest.
+ */
 const MAX_DENIED_CHARS = 90;
 const NOW = "---\n\nNow:\n";
 
@@ -48,7 +51,7 @@ const BROKEN_OFF =
   "These steps had begun when your last turn broke off, and nobody saw them end. Find out whether they were done before you do one of them again.";
 const HALF_SAID =
   "Your last answer broke off after the words below. The user has read them, and your own record of the conversation may lack them.";
-/** After Stop their threads keep half an answer. When the connection breaks off, no CLI does so every time. */
+/** CLIs whose threads keep half an answer after Stop. When a connection breaks off, none always does. */
 const KEEP_STOPPED_WORDS: readonly (AgentCli | "")[] = ["claude", "opencode"];
 const BESIDE =
   "While you worked on your last answer, the user wrote the messages below. Somebody else answered them from the conversation alone, and did nothing about them.";
@@ -80,14 +83,14 @@ export function chatNotes(): TurnParticipant {
   };
 }
 
-/** The next send begins a thread, which takes a conversation over. */
+/** Whether the chat's next message begins a thread that has to be told a conversation. */
 export function takesOver({ sessionId, messages }: ChatRecord): boolean {
   return !sessionId && messages.some(isAgentsWork);
 }
 
 /**
- * The earlier chats that the user picked, and those that a fork goes on from as it has kept them. The chat's head says that
- * its agent knows them, so every thread does.
+ * Tells of the earlier chats that the user has picked, and of those that a fork goes on from, as the fork has
+ * kept them. The chat's head says on screen that its agent knows them, so every thread is told.
  */
 async function pickedChats({ chats }: TurnServices, turn: Turn): Promise<string> {
   const { address, chat, knows } = turn;
@@ -99,7 +102,7 @@ async function pickedChats({ chats }: TurnServices, turn: Turn): Promise<string>
     const earlier = kept ? null : await chats.loadChat(picked);
     const talk = kept?.text ?? (earlier?.messages.length ? briefChat(earlier) : "");
     if (!talk) continue;
-    // The chat's first thread gets them whole. Those after it must not begin half full.
+    // The chat's first thread gets each chat whole. Later threads must not begin half full.
     const brief = chat.messages.length > 0 ? withoutMiddle(talk) : talk;
     const file = `Full chat with every step${kept ? ", as it has gone on since" : ""}: ${chatPath(picked)}`;
     briefs.push(paragraphs(brief, chats.hasChat(picked) && file));
@@ -145,8 +148,8 @@ async function conversation({ chats, participants }: TurnServices, turn: Turn): 
 }
 
 /**
- * What was said and done, and the messages that no agent has begun with. A report that the thread's own CLI began by
- * itself is neither: the thread knows it, and was told nothing with it.
+ * Parts what was said and done from the messages that no agent has begun on. A report that the thread's own
+ * CLI began by itself is neither: the thread knows it, and was told nothing with it.
  */
 function sorted(missed: ChatMessage[], ownKey: string): { history: ChatMessage[]; unread: ChatMessage[] } {
   const turns: ChatMessage[][] = [];
@@ -167,13 +170,16 @@ function sorted(missed: ChatMessage[], ownKey: string): { history: ChatMessage[]
   };
 }
 
-/** Stop is told by the CLI itself. After a crash its thread may lack the very calls that were under way. */
+/**
+ * The steps that were under way when the last turn broke off. After Stop, the CLI itself tells its thread of
+ * them. After a crash, the thread may lack exactly these calls.
+ */
 function stepsBrokenOff(known: ChatMessage[]): ChatMessage[] {
   const turn = newestTurn(known);
   return isStopped(turn) ? [] : turn.filter((row) => row.kind === "tool" && row.running);
 }
 
-/** Of a long answer the end, where it is to go on. */
+/** The words with which the last turn broke off. Of a long answer only the end, where the agent goes on. */
 function wordsBrokenOff(known: ChatMessage[], cli: AgentCli | ""): string {
   const turn = newestTurn(known);
   if (isStopped(turn) && KEEP_STOPPED_WORDS.includes(cli)) return "";
@@ -182,21 +188,25 @@ function wordsBrokenOff(known: ChatMessage[], cli: AgentCli | ""): string {
 }
 
 /**
- * A no that ends the turn takes no reason along. One that was typed into the message box comes by itself, as this message.
+ * The reasons of denials that ended a turn, since a CLI is given none then. A reason that was typed into the
+ * message box is left out: it comes by itself, as this message.
  */
 function denialsUnexplained(messages: ChatMessage[], shown: string): string[] {
   return newestTurn(messages).flatMap((row) => {
     // A chat that came with a clone may have a row without its request.
     if (row.kind !== "approval" || !row.approval) return [];
     const { state, denyEnds, title, detail, reason } = row.approval;
-    // The chat keeps only the beginning of a long one.
+    // The chat keeps only the beginning of a long reason.
     if (state !== "deny" || !denyEnds || !reason || shown.startsWith(reason.replace(/\n\.{3}$/, "")))
       return [];
     return `The user denied "${title}: ${detail.split("\n")[0]!.slice(0, MAX_DENIED_CHARS)}" and said: ${reason}`;
   });
 }
 
-/** On the screen they stand in the conversation, so the next message may well refer to them. */
+/**
+ * The side answers of the last turn. On the screen they stand in the conversation, so the next message may
+ * well refer to them.
+ */
 function answeredBeside({ sideAnswers = [], messages }: ChatRecord): string {
   const turn = messages.findLast(opensTurn);
   const told = sideAnswers
@@ -213,7 +223,7 @@ function isStopped(turn: ChatMessage[]): boolean {
   return turn.some((row) => row.kind === "meta" && row.stopped);
 }
 
-/** The app's end came after all that any thread has heard of its chat. */
+/** The agents that the app's end has cut off. No thread knows that, since it came after all that was told. */
 function agentsCut(messages: ChatMessage[]): string {
   return newestTurn(messages)
     .flatMap((row) => (row.kind === "error" && row.agentsCut ? row.text : []))

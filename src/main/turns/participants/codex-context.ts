@@ -14,7 +14,7 @@ export function codexContext({ chats, profiles, shell }: TurnServices): TurnPart
         return chat && chats.currentKey(chat) === threadKey ? chat.sessionId : "";
       }
       return {
-        // Whoever comes later in the list finds the size.
+        // Part of the ordered work after a turn, so that participants later in the list find the size.
         async afterTurn({ closingRow }) {
           const thread = threadId();
           const env = shell.runEnv(profiles.envFor(cli, settings.loginId));
@@ -24,9 +24,10 @@ export function codexContext({ chats, profiles, shell }: TurnServices): TurnPart
             read && threadId() === thread && chats.setContext(address, { ...read, measured: true });
           if (!figures) return;
           rows.tell({ kind: "context", ...figures });
-          // It was written before the size was known, and holds the one from before the turn.
+          // The closing row was written before the size was known, and holds the one from before the turn.
           if (closingRow) rows.patch(closingRow.id, { contextTokens: figures.tokens });
-          // So does the chat's row in the list, and until its next run a schedule's chat may have no other change.
+          // The chat's row in the list has the old size too. In a schedule's chat, perhaps nothing else
+          // updates it until the next run.
           chats.updateChat(address, {}, { quiet: true });
         },
       };

@@ -19,7 +19,7 @@ const KEEP_EVERY_MS = 4000;
 
 interface Kept {
   address: ChatAddress;
-  /** The chat's last row by then. What was said after it may be in the chat too. */
+  /** The chat's last row at that moment. What was said after it may be in the chat too. */
   lastRow: string;
   passages: readonly Passage[];
 }
@@ -38,7 +38,7 @@ export function createKeptWords(folder: string, services: KeptWordsNeeds) {
   function putBack(chat: ChatRecord, { lastRow, passages }: Kept, rows: Pick<ChatRows, "add">): void {
     const { messages } = chat;
     const since = messages.slice(messages.findIndex(({ id }) => id === lastRow) + 1 || messages.length);
-    // With a closing row, the turn has saved them itself.
+    // If there is a closing row, the turn has saved its words itself.
     if (messages.length === 0 || since.some(({ kind }) => kind === "meta")) return;
     const words = new StreamedWords(rows, clock, [...passages]);
     for (const { role, kind, text } of since)
@@ -46,7 +46,7 @@ export function createKeptWords(folder: string, services: KeptWordsNeeds) {
     words.beforeClosingRow({ ok: false, outcome: "stopped" });
   }
 
-  /** A chat that the disk refuses gets them again at the next start. */
+  /** Removes the file once its words are saved. If the disk refuses the chat, the next start tries again. */
   async function removeOnceSaved(file: string, address: ChatAddress): Promise<void> {
     if (!(await chats.flushChat(address))) await rm(file, { force: true });
   }
@@ -61,7 +61,7 @@ export function createKeptWords(folder: string, services: KeptWordsNeeds) {
     else await rm(file, { force: true });
   }
 
-  /** The chat may be on screen by now. */
+  /** Puts back the words of a chat that could be read only later. It may be on screen by now. */
   function putBackLate(address: ChatAddress): void {
     const file = fileOf(address);
     const kept = waiting.get(file);
@@ -108,7 +108,7 @@ export function createKeptWords(folder: string, services: KeptWordsNeeds) {
     name: "streamed-words",
     processesOf: (address) => void putBackLate(address),
     begin({ rows, address, onDispose }) {
-      // Behind the next message, they would be taken for a part of its answer.
+      // Before the new message is saved: behind it, the old words would be taken for a part of its answer.
       putBackLate(address);
       const words = new StreamedWords(rows, clock);
       onDispose(follow(address, words));

@@ -20,7 +20,7 @@ export function nextLogin(services: TurnServices): TurnParticipant {
         afterClosingRow({ quotaText }) {
           if (quotaText) moved = moveChatToNextLogin(services, turn, quotaText);
         },
-        // Who wasn't there reads it in a notice.
+        // A user who wasn't there reads it in a notice.
         ended: () => (moved ? { error: moved } : undefined),
       };
     },
@@ -28,8 +28,9 @@ export function nextLogin(services: TurnServices): TurnParticipant {
 }
 
 /**
- * The message is not sent again: the thread lies in the old login's folder, so that is the user's to decide. Answers what
- * has changed for all of the agent's chats, if anything.
+ * Moves the chat to the user's next login, if one is left. The message is not sent again: the thread lies in
+ * the old login's folder, so that is the user's to decide. Returns what has changed for all of the agent's
+ * chats, if anything.
  */
 function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): string {
   const { chats, profiles, log, analytics, clock } = services;
@@ -60,7 +61,7 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
   }
 
   log(failoverLine({ chatId, cli, from: from.id, to: to.id }));
-  // The user has moved it themselves while the turn ran.
+  // The user has moved the chat themselves while the turn ran.
   if (chats.currentKey(chat) !== turn.threadKey) {
     rows.addError(`${from.label} hit its limit.`);
     return "";
@@ -71,7 +72,7 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
     operation: "switch_profile",
     success: true,
   });
-  // Sent again, it would have the finished steps done twice.
+  // If the message were sent again, finished steps would be done twice.
   const next = isWorkBegun(chat.messages) ? "Send a message" : "Send your message again";
   rows.addError(
     `${from.label} hit its limit, so this chat moved to ${to.label}. ${next} to carry on: the new login starts its own thread and is handed this conversation along with the message.`,

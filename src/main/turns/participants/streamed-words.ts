@@ -24,7 +24,7 @@ export interface Passage {
   writtenAt: number;
   /** A step came after it, so it was no answer. */
   isNote?: boolean;
-  /** The request that it answered was made again, so the next words take its place. */
+  /** The CLI has made its request again, so the next words take the place of these. */
   isOutdated?: boolean;
 }
 

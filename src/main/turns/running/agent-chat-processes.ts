@@ -18,7 +18,8 @@ export function stopChat(
   address: ChatAddress,
   asked: StopScope = "all",
 ): Promise<Stopped> {
-  // A job of hours may run beside it, and takes a stop of its own.
+  // While an answer is being written, Stop ends only that. A job of hours may run beside it, and takes a
+  // second press.
   const ends = services.runtimes.isWriting(address.chatId) ? "answer" : asked;
   if (ends === "all" && services.runtimes.closing.has(address.chatId)) return letGo(services, address);
   const released = releaseProcesses(services, address);
@@ -112,8 +113,8 @@ function releaseProcesses({ chats, engine }: TurnServices, address: ChatAddress)
 }
 
 /**
- * Ends those too in which background agents run, because their thread or their folder is no longer the chat's: they
- * could report to nobody, and the next message would join them there.
+ * Ends all of the chat's processes, those with background agents too. Their thread or their folder is no
+ * longer the chat's: they could report to nobody, and the next message would join them there.
  */
 export function endChatProcesses(services: TurnServices, address: ChatAddress): void {
   const { chats, engine, runtimes, participants } = services;

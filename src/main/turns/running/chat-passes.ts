@@ -63,7 +63,7 @@ export class ChatPasses {
     return [...this.#running].some((pass) => pass.chatId === chatId && pass.kind === kind);
   }
 
-  /** Without a kind, all of the chat's. */
+  /** Stops the chat's passes of this kind, or all of them. */
   stop(chatId: string, kind?: OwnRunName): void {
     for (const pass of this.#running)
       if (pass.chatId === chatId && (!kind || pass.kind === kind)) pass.agent.stop();

@@ -53,7 +53,7 @@ export function createSummaries(services: TurnServices): Summarise {
   };
 }
 
-/** Not the chat's time, which saving the summary moves. */
+/** Changes with the conversation. The chat's time wouldn't do, since saving the summary moves it. */
 function summaryStamp({ messages }: ChatRecord): string {
   return `${messages.length}:${messages.at(-1)?.id ?? ""}`;
 }

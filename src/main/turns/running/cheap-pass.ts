@@ -30,17 +30,17 @@ interface RunSettings {
   choiceId?: string;
 }
 
-/** It takes the chat's folder, and the login that the list says. */
+/** A pass about a chat. It runs in the chat's folder, on the login that `own-runs.ts` says. */
 interface ChatPass extends RunSettings {
   kind: ChatRunName;
   on: ChatAddress;
   fast?: boolean;
   ultrafast?: boolean;
-  /** Whoever tells of other chats is told first who will read it. */
+  /** If it tells of other chats, a function that is given who will read it. */
   prompt: string | ((reader: Listener) => Promise<string>);
 }
 
-/** What a run about no chat goes on. */
+/** A run about no chat: where it takes place, and on which login. */
 export interface PassRun extends RunSettings {
   /** The active login, unless one is named. */
   on: { choiceId: string; cwd: string; loginId?: string };
@@ -98,7 +98,7 @@ function optionsFor(
   return { choiceId, effort, fast, ultrafast, lean: true, cwd, env, timeoutMs, keptFor: aheadKey };
 }
 
-/** Or why there is none. */
+/** The place of a run about no chat, or a sentence that says why there is none. */
 function placeOf({ profiles, models }: TurnServices, { on, choiceId }: PassRun): Place | string {
   const cli = cliOf(on.choiceId);
   // A CLI would go on with its default login in the place of one that is gone.
@@ -129,7 +129,7 @@ function placeInChat(services: TurnServices, { kind, on, choiceId: named }: Chat
   const login = profiles.get(cli, isOwnCli ? own.loginId : "");
   if (!login) return LOGIN_GONE;
   const account = services.accountOf(login);
-  // Somebody else has signed in to it since.
+  // Somebody else has signed in to this login since.
   if (isOwnCli && own.account && account && own.account !== account) return LOGIN_GONE;
   const onLogin = { ...chat, coderChoiceId: choiceId, threadLogin: login.id };
   return {

@@ -5,10 +5,12 @@
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 
 /**
- * Of a run about a chat, on the login that is named:
- * - "told": the one that the chat's last message went to. The user may have chosen another agent or login since, or the
- *   chat has moved as a login ran out, and nobody new hears a word before the user has sent one.
- * - "chosen": the one that the chat's next message goes to. For runs that the user asks for, or that belong to a message.
+ * The login that a run about a chat uses, which decides who reads it:
+ * - "told": the one that the chat's last message went to. The user may have chosen another agent or login
+ *   since, or the chat has moved because a login ran out, and nobody new hears a word before the user has
+ *   sent one.
+ * - "chosen": the one that the chat's next message goes to. For runs that the user asks for, or that belong
+ *   to a message.
  */
 type Reader = "told" | "chosen";
 
@@ -17,7 +19,7 @@ interface ChatRun {
   reader: Reader;
   /** The run may name a model of another maker, which is then asked on its active login. */
   otherMakers?: true;
-  /** What was said in other chats is left out, but for what the reader was told there by the same login. */
+  /** What the prompt may tell of other chats. It is only what the same login was told there. */
   otherChats?: { replies: "everywhere"; answers: "in the same project" };
 }
 
@@ -50,7 +52,7 @@ const CHAT_RUNS = {
   summary: { holds: "the chat", reader: "chosen", otherMakers: true },
 } as const satisfies Record<string, ChatRun>;
 
-/** They are about no chat, so whoever asks for one names the login. */
+/** Runs that are about no chat. The caller names the login. */
 const OTHER_RUNS = {
   "terminal-memory": { holds: "what was done in a terminal, on that terminal's login" },
   "terminal-review": {

@@ -4,7 +4,10 @@ import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { type AgentLogin, makerOf } from "./own-runs.ts";
 
-/** After a restart the last closing row tells. A chat without one has told nobody anything. */
+/**
+ * Whom the chat's last message went to. After a restart the last closing row tells. A chat without one has
+ * told nobody anything.
+ */
 export function toldLast(services: TurnServices, chat: ChatRecord): AgentLogin {
   const told = services.runtimes.toldLast.get(chat.id);
   if (told) return told;
@@ -14,7 +17,7 @@ export function toldLast(services: TurnServices, chat: ChatRecord): AgentLogin {
   return { choiceId: model.choiceId, loginId: login.id, account: login.account };
 }
 
-/** When its login is gone, the chat goes on with the active one. */
+/** Whom the chat's next message goes to. If its login is gone, that is the active one. */
 export function chosenNext({ chats, profiles }: TurnServices, chat: ChatRecord): AgentLogin {
   const choiceId = chat.coderChoiceId;
   return { choiceId, loginId: profiles.get(cliOf(choiceId), chats.threadLoginOf(chat))?.id ?? "" };

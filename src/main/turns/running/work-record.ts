@@ -1,6 +1,7 @@
 /**
- * What goes on for the chats outside their turns, and for whom. Whoever runs such work notes it here when it begins and
- * when nobody has to hear of it any more. Whoever needs to know whether something still runs, and whose it is, asks here.
+ * All work that goes on for chats outside their turns, and what it is for. A domain that runs such work notes
+ * it here when it begins, and when nobody has to hear of it any more. All other code asks here whether
+ * something still runs, and for which errand.
  */
 import type { TurnOutcome } from "../../../common/contract/records/chat.ts";
 import type { Clock } from "../../base/clock.ts";
@@ -14,7 +15,7 @@ export interface Errand {
   rowId: string;
   /** The sender waits until all of it is over, and tells the user how it ended. */
   isAwaited: boolean;
-  /** How it ended last. */
+  /** The outcome of what ended last for this errand. */
   ended?: { place: number; outcome: TurnOutcome };
 }
 
@@ -35,7 +36,7 @@ export interface Ending {
   status: "completed" | "failed" | "stopped";
   /** Its last words. */
   answer: string;
-  /** Among all ends, also those of turns. Two may fall into one millisecond. */
+  /** Its place in the order of all ends, also those of turns. Two may fall into one millisecond. */
   place: number;
 }
 
@@ -60,12 +61,12 @@ export class WorkRecord {
     return begun;
   }
 
-  /** It works no more, and somebody is still to hear of it. */
+  /** Call this when the work is over, and somebody still has to hear of it. */
   ended(work: Work, status: Ending["status"], answer: string): void {
     work.ending = { status, answer, place: ++this.#ends };
   }
 
-  /** Takes it out of the record. `isTold`: a turn has told how it ended. */
+  /** Takes the work out of the record. `isTold`: a turn has told how it ended. */
   close(work: Work, { isTold }: { isTold: boolean }): void {
     if (!this.#open.delete(work)) return;
     const { ending, errands } = work;
@@ -77,7 +78,7 @@ export class WorkRecord {
     this.#onLess(work.chatId);
   }
 
-  /** The oldest first. */
+  /** The chat's work, the oldest first. */
   of(chatId: string): Work[] {
     return this.all.filter((work) => work.chatId === chatId);
   }
@@ -97,7 +98,7 @@ export class WorkRecord {
     };
   }
 
-  /** Resolves when no turn, agent or job works for it any more, and how the last of them ended has been told. */
+  /** Resolves when no turn, agent or job works for the errand any more, and the last end has been told. */
   async finished(errand: Errand): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>();
     const isAwaited = ({ kind, errands }: Work) =>

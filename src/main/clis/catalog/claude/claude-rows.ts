@@ -18,7 +18,8 @@ const LONG_LABEL = /\s*\(1M\)\s*$/i;
 export function claudeRows(sources: ClaudeSources): ModelRow[] {
   const { listed, verdicts } = sources;
   const reported = discovered(sources);
-  // Claude doesn't list the long forms. One that was seen to run comes back beside its plain model.
+  // Claude doesn't list the long forms, such as "claude-opus-5[1m]". One that was seen to run comes back
+  // beside its plain model.
   const longForms = [...verdicts].flatMap(([model, ran]) => {
     if (!ran || model === withoutContext(model)) return [];
     const name = (listed.find((row) => row.model === model)?.label ?? nameFromId(model)).replace(
@@ -71,7 +72,7 @@ function shownFor(row: ModelRow, sources: ClaudeSources): ModelRow | undefined {
   return [row, ...plainFallback(row, sources)].find(({ model }) => sources.verdicts.get(model));
 }
 
-/** One row, or none. */
+/** The plain model that may stand in for a long form: one row, or none. */
 function plainFallback(row: ModelRow, { listed }: ClaudeSources): ModelRow[] {
   const model = withoutContext(row.model);
   if (listed.some((other) => other.model === model)) return [];

@@ -8,16 +8,16 @@ import type { ModelLists } from "../model-lists.ts";
 import type { ProbeVerdict } from "./claude-answers.ts";
 
 export interface ProbeOptions {
-  /** Probes every such model again. */
+  /** Probes every model again that is checked first. */
   recheck?: boolean;
-  /** Probes again those that got a no. */
+  /** Probes those models again that Claude has refused. */
   retestRejected?: boolean;
-  /** The user asks, so none is left for tomorrow. */
+  /** The user has asked for this, so models that rest are probed too. */
   isWished?: boolean;
 }
 
 const REASON_CHARS = 300;
-/** How long a model rests that was paid for in vain. It would most likely answer the same again. */
+/** How long a model rests after a paid probe that settled nothing. It would likely answer the same again. */
 const REST_MS = 24 * 60 * 60_000;
 
 export function createClaudeVerdicts({
@@ -80,7 +80,7 @@ export function createClaudeVerdicts({
       models.useClaudeVerdicts(verdicts);
     },
 
-    /** Another Claude may know what this one refused, and loses no model. Answers what it forgot. */
+    /** Forgets what another Claude version has refused: this one may know those models. Returns them too. */
     alignWith(to: string): { from: string; to: string; dropped: string[] } {
       const from = version;
       const dropped = [...verdicts.keys()].filter((model) => to && to !== from && !verdicts.get(model));
@@ -93,8 +93,8 @@ export function createClaudeVerdicts({
     },
 
     /**
-     * One after the other. A plain model is tried only when its long form got a definite no. Answers the definite
-     * verdicts.
+     * Probes the models one after the other, and returns the definite verdicts. A plain model is tried only
+     * when its long form got a definite no.
      */
     async probeAll(
       probe: (model: string) => Promise<ProbeVerdict>,
@@ -129,7 +129,7 @@ export function createClaudeVerdicts({
 
     modelChecks,
 
-    /** Those to ask about again soon. */
+    /** The models to ask about again soon. */
     undecided(): string[] {
       const open = modelChecks().filter(({ model, state }) => state === "checking" && !isResting(model));
       return open.map(({ model }) => model);

@@ -58,7 +58,7 @@ export function createAdminListSync({ models, cache, clock, log, download, onCha
   };
 }
 
-/** A CLI for which it names nothing usable keeps its built-in list. */
+/** A CLI for which the cloud names nothing usable keeps its built-in list. */
 function parseModelCatalog(body: unknown): AdminList | null {
   const { version, agents, auto, blocked } = fieldsOf(body);
   if (version !== 1 || !isFields(agents)) return null;

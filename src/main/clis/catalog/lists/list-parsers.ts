@@ -31,7 +31,7 @@ export function parseCodexCatalog(text: string): ModelRow[] {
   );
 }
 
-/** Also for the saved list. */
+/** Also reads the saved list. */
 export function codexRows(entries: unknown): ModelRow[] {
   const isLevel = (word: unknown): word is EffortLevel => FULL_LADDERS.codex.some((level) => level === word);
   return withIds(entries).map(({ model, label, entry }) => ({
@@ -52,7 +52,7 @@ export function parseAgyCatalog(text: string): ModelRow[] {
   return agyRows(lines.flatMap(([model, label]) => (label === undefined ? [] : { model, label })));
 }
 
-/** Also for the saved list. */
+/** Also reads the saved list. */
 export function agyRows(entries: unknown): ModelRow[] {
   return withIds(entries).map(({ model, label }) => ({ model, label }));
 }
@@ -61,7 +61,7 @@ export function parseOpencodeCatalog(text: string): ModelRow[] {
   return opencodeRows(text.split("\n").map((model) => ({ model })));
 }
 
-/** Also for the saved list. */
+/** Also reads the saved list. */
 export function opencodeRows(entries: unknown): ModelRow[] {
   const ids = new Set(recordsOf(entries).map(({ model }) => trimmed(model)));
   const listed = [...ids].filter((id) => isModelId(id) && id.includes("/"));
@@ -126,7 +126,7 @@ export function parseMuseCatalog(text: string): ModelRow[] {
   return rows;
 }
 
-/** Of Kimi's configuration only the lines that name models are read. It holds keys too. */
+/** Reads only the lines of Kimi's configuration that name models, because it holds keys too. */
 export function parseKimiCatalog(text: string): ModelRow[] {
   const sections: { alias: string; model?: string; window?: number }[] = [];
   let open: (typeof sections)[number] | undefined;

@@ -5,7 +5,7 @@ import { messageOf } from "../../../base/thrown.ts";
 
 export const MAX_ROWS = 60;
 
-/** With all signs that the eight thousand models have which OpenCode knows. */
+/** Allows every character that occurs in the ids of the eight thousand models which OpenCode knows. */
 export function isModelId(value: unknown): value is string {
   return typeof value === "string" && /^[a-z0-9][\w./:@~[\]-]{0,119}$/i.test(value);
 }

@@ -40,7 +40,7 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
     claude: cache("claude-cli-models.json"),
     codex: cache("codex-model-catalog.json"),
     agy: cache("agy-model-catalog.json"),
-    // It has no built-in list, so without this one a start would say for seconds that there is no agent.
+    // OpenCode has no built-in list. Without a saved one, a start may say for seconds that there is no agent.
     opencode: cache("opencode-model-catalog.json"),
   };
   const reading = new Map<AgentCli, Promise<boolean>>();
