@@ -13,7 +13,7 @@ import { approval, QUESTIONS } from "./turns/approval/approval.fixture.ts";
 import { EVERY_KIND } from "./turns/every-kind.fixture.ts";
 import { LONG_ANSWER } from "./turns/markdown/samples.fixture.ts";
 
-/** The same answer twice shows what may stand only once on a page. */
+/** The chat holds this answer twice, so that ids which must be unique on the page would be found twice. */
 const ANSWER = `${LONG_ANSWER}\n\n#\n\n## `;
 
 async function openFullView(): Promise<void> {
@@ -47,7 +47,7 @@ test("the welcome is accessible", async () => {
 });
 
 test("a full chat is accessible, with its folds open and requests waiting", async () => {
-  // Colours are judged only where they are on screen.
+  // The window is this high because colours are judged only on screen.
   await person.resize(1100, 8000);
   await openFullView();
   for (let depth = 0; depth < 2; depth++)
@@ -120,7 +120,7 @@ test("from the message box, the page keys scroll the conversation, and one Tab o
   await person.press("PageDown");
   await until(() => one("#agentJumpLatest").hidden, "the view follows again");
 
-  // A click further up leaves the caret behind the words, and so do the keys that would else scroll.
+  // After a click further up, the caret is behind the typed words, and a key such as Home doesn't scroll.
   const clickFurtherUp = async () => {
     await person.click(all(".agent-question").at(-1)!);
     await until(() => document.activeElement === box);

@@ -26,7 +26,10 @@ import { bindKeys } from "./shell/keys.ts";
 import { keepModelCurrent, loadModels, loadUnsent } from "./shell/model-start.ts";
 import { bindPushes } from "./shell/push-subscriptions.ts";
 
-/** Nobody writes at another computer in less. After a year of chats, reading the lists takes a while. */
+/**
+ * How long the user must have been away for the chats to be read again. In less they can't have written at
+ * another computer, and reading the lists takes a while when there are many chats.
+ */
 const ELSEWHERE_MS = 30_000;
 
 /** What the view asks of the page around it. */
@@ -65,9 +68,9 @@ async function fill(): Promise<void> {
   const models = viewIsShown() ? loadModels() : afterStart().then(loadModels);
   await settleWorkspace();
   void listUnlistedRows();
-  // Told before the lists, whose rows show it, since it is asked before them.
+  // Brings what every chat is doing, as events. Asked before the lists, so their rows show it from the start.
   window.zpAgent.chatCatchUp().catch(() => {});
-  // This also comes back to the last chat, and has it read.
+  // This also opens the chat in which the user was last.
   await loadChats();
   takeUpQueues();
   await restorePanes();
@@ -77,7 +80,7 @@ async function fill(): Promise<void> {
   // Somebody may have gone on to the rail by keyboard meanwhile.
   if (!keyboardIsElsewhere()) focusComposer();
   if (insert) editDraft(focusedPane(), { insert });
-  // It goes through the jobs of every chat ever made, so the lists and the last chat come first.
+  // This goes through the jobs of every chat ever made, so the lists and the last chat come first.
   const repoPaths = state.spaces.map((space) => space.path);
   window.zpAgent.jobWatchScan({ repoPaths }).catch(() => {});
   await models;
@@ -105,7 +108,7 @@ function followVisibility(): void {
     seenAt = Date.now();
     if (awayMs > ELSEWHERE_MS) void readAgain();
   };
-  // The window may have kept the focus while nobody was there.
+  // The focus alone doesn't tell that the user is back: the window may have kept it while they were away.
   for (const type of ["pointermove", "pointerdown", "keydown", "wheel"])
     window.addEventListener(type, noteUser, { capture: true, passive: true });
   window.addEventListener("focus", () => {

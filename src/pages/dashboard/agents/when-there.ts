@@ -1,6 +1,6 @@
 /**
- * The Agents view is most of the page's code, and is read right behind the window's first paint. Whoever needs it sooner
- * waits here, and imports nothing else of the view.
+ * The Agents view is most of the page's code, and is read right behind the window's first paint. Code that
+ * needs it sooner awaits `agentsHome`, and imports nothing else of the view.
  */
 import type { ChatKind } from "../../../common/rules/chats/agent-chat-category.ts";
 import type { ChatDotState } from "../../../common/rules/chats/agent-chat-status.ts";
@@ -11,7 +11,7 @@ export { AGENTS_MODE } from "./model/frame.ts";
 /** Fires on the window, at most once a frame, when the rows of the view's `snapshot` may have changed. */
 export const AGENTS_HOME_EVENT = "tamsel:agents-home";
 
-/** What is not known is empty, or 0. */
+/** A chat as Home shows it. What is not known is empty, or 0. */
 export interface HomeChatRow {
   id: string;
   title: string;
@@ -42,7 +42,7 @@ export interface AgentsHome {
   setOwnerName(name: string): void;
 }
 
-/** The view knows its projects by then, and is still reading its chats. */
+/** Resolves when the view knows its projects. It is then still reading its chats. */
 const { promise: agentsHome, resolve: agentsViewIsThere } = Promise.withResolvers<AgentsHome>();
 
 export { agentsHome, agentsViewIsThere };

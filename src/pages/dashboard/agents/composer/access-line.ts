@@ -1,6 +1,6 @@
 /**
- * Before the very first message, what an agent may do stands over the box, which so keeps its place when the line goes.
- * Later the user knows it.
+ * A line over the message box that says what an agent may do. It shows only before the user's very first
+ * message, since they know it later. As it is over the box, the box keeps its place when the line goes.
  */
 import "./notices.css";
 import { h } from "../../../design/elements.ts";

@@ -13,16 +13,16 @@ import type { PanePart } from "../model/view-part.ts";
 
 const DICTATION = Symbol("dictation");
 const RECORDING_STATES = ["recording", "locked", "transcribing"];
-/** Nobody is left to say that the dictation has ended. */
+/** States of the backend in which nobody tells that the dictation has ended. */
 const OUTAGES = ["backend_offline", "backend_recovering", "backend_starting"];
 
 const dictation = ownState(() => ({
-  /** Not where nothing could ever hear the words, as on a computer without the program for it. */
+  /** False where dictation can never work, as on a computer without the program for it. */
   isOffered: false,
   pending: false,
   recording: false,
 }));
-/** No pill shows there, so the button itself also ends the dictation. */
+/** On Windows no pill shows, so the button also ends the dictation. */
 const isWindows = () => window.zpDash.platform === "win32";
 
 export const dictateButton: PanePart = {
@@ -95,7 +95,7 @@ async function startDictation(pane: Pane): Promise<void> {
   redraw.topic(DICTATION);
 }
 
-/** What went wrong, or nothing. */
+/** Returns what went wrong, or an empty text. */
 async function toggleOnWindows(): Promise<string> {
   const answer = await answerOf(window.zpWindowsDictation.request({ action: "toggle" }));
   if (!answer.ok) return answer.error || "Dictation could not start.";

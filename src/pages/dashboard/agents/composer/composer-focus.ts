@@ -7,7 +7,7 @@ const TEXT_FIELDS =
 
 export function bindCaretReport(): void {
   window.addEventListener("focusin", ({ target }) => report(isTextField(target)));
-  // Who gets the focus next reports by itself.
+  // If another element gets the focus, `focusin` reports that one.
   window.addEventListener("focusout", ({ relatedTarget }) => relatedTarget ?? report(false));
   window.addEventListener("blur", () => report(false));
   window.addEventListener("focus", () => report(isTextField(document.activeElement)));

@@ -42,7 +42,7 @@ function fillsBox(pane: Pane, event: KeyboardEvent): boolean {
   return /^Arrow(Up|Down)$/.test(event.key) && stepPromptHistory(pane, event.key === "ArrowUp" ? -1 : 1);
 }
 
-/** The caret can't go left in an empty box. */
+/** The Left key opens the chat's helpers from an empty box, where it has nothing else to do. */
 function opensHelpers({ chatId }: Pane, event: KeyboardEvent): boolean {
   const isEmpty = (event.target as HTMLTextAreaElement).value === "";
   return (
@@ -55,7 +55,10 @@ function opensHelpers({ chatId }: Pane, event: KeyboardEvent): boolean {
   );
 }
 
-/** What Escape ends in the active chat. It closes things too, so a server must not end by accident, and a job never. */
+/**
+ * What Escape ends in the active chat. The key also closes things, so it must not end a server by accident,
+ * and never ends a job.
+ */
 function endsByKey(): StopScope | undefined {
   const chatId = state.activeChatId;
   if (isAnswering(chatId)) return isWriting(chatId) ? "answer" : undefined;
@@ -76,7 +79,10 @@ export function stopOrSteer(): void {
   void (next ? steerTo(chatId, next) : stopAnswering(chatId, ends));
 }
 
-/** The key keeps its usual effect with no levels to step through, and while it is the way up to a waiting request. */
+/**
+ * Shift+Tab steps the effort level. It keeps its usual effect if there are no levels, and while a request
+ * waits above the box, to which it leads.
+ */
 function stepEffort(event: KeyboardEvent): void {
   if (waitingApprovals(chatBodyOf(state.activeChatId)).length) return;
   const { levels, effort } = activeRole("agent");
@@ -84,6 +90,6 @@ function stepEffort(event: KeyboardEvent): void {
   if (!next || levels.length < 2) return;
   event.preventDefault();
   setEffort("agent", next);
-  // Whoever presses it to go back, as elsewhere, must hear what it did: a higher level costs more.
+  // A user who pressed it to go back, as elsewhere, must hear what it did: a higher level costs more.
   say(`Effort: ${effortLabel(next)}`);
 }

@@ -29,7 +29,7 @@ export const composer: PanePart = {
         autocomplete: "off",
         enterkeyhint: "send",
       }),
-      // Shift+Tab steps the effort, and Tab would come to the conversation only after the whole sidebar.
+      // For the keyboard: Shift+Tab steps the effort, and Tab goes through all of the sidebar first.
       h(
         "button",
         { id: "agentSkipToChat", type: "button", class: "t-btn t-btn--primary agent-skip-link" },
@@ -89,7 +89,10 @@ function bindBox(pane: Pane): void {
   });
 }
 
-/** After a choice by mouse Return sends, and a space goes on with the words. A closing menu gives its button the focus. */
+/**
+ * After a choice in a menu by mouse, the message box gets the focus, so that the next keys are typed there.
+ * The menu itself gives the focus to its button.
+ */
 function keepCaretFromMenus(): void {
   let isByMouse = false;
   const follow = (event: Event) => (isByMouse = event instanceof MouseEvent && event.detail > 0);

@@ -84,7 +84,7 @@ export function openApprovalMenu(event: MouseEvent): void {
     disabled,
     danger: id === "full",
     act() {
-      // Opened by "Change" over the first message. The button is the way back from there.
+      // The menu was opened by "Change" in the line over the box. Its button now appears, as the way back.
       if (!switches.agentApprovalPicker && current === "full")
         setSwitch("agentApprovalPicker", true).catch(() => {});
       return setApprovalLevel(id);

@@ -36,7 +36,7 @@ export const chatNotices: PanePart = {
   },
 };
 
-/** What is said of a login is news until that time, and no longer when the chat goes on with another one. */
+/** A notice about a login holds until that time, unless the chat goes on with another login before. */
 function whileLoginStays(chatId: string, until: number): () => boolean {
   const login = () => {
     const chat = findChat(chatId);

@@ -17,7 +17,7 @@ import { isAnswering, isStopping, isWriting, processesToStop } from "../model/wo
 import { syncComposerPlaceholder } from "./placeholder.ts";
 import { composerIsEmpty } from "./take-composer.ts";
 
-/** So long after the end of an answer, somebody may press Stop once more. */
+/** For this long after the end of an answer, a press may still be meant for Stop. */
 const STOP_AGAIN_MS = 1000;
 
 export const sendButton: PanePart = {
@@ -39,7 +39,7 @@ export const sendButton: PanePart = {
     ),
   ],
   bind(pane) {
-    /** Since then, the user has not written. */
+    /** The user has pressed Stop, and written nothing since. */
     let hasPressedStop = false;
     messageBox(pane).addEventListener("input", () => {
       hasPressedStop = false;
@@ -47,12 +47,12 @@ export const sendButton: PanePart = {
     });
     const square = pane.part("agentStopBtn");
     square.addEventListener("click", (event) => {
-      // The first has sent the message, and put the square where the arrow was.
+      // The first click has sent the message, and has put the square where the arrow was.
       if (isSecondClick(event)) return;
       hasPressedStop = true;
       void stopAnswering(pane.chatId ?? "", square.dataset.ends as StopScope);
     });
-    // Whoever presses on and on still means the Stop that they began with.
+    // Further quick presses are still meant for the Stop that they began with.
     for (const button of [pane.part("agentSendBtn"), square])
       button.addEventListener("pointerdown", ({ timeStamp }) => {
         if (hasPressedStop && changedJustBefore(timeStamp, button)) changedLate(button, STOP_AGAIN_MS);
@@ -85,7 +85,7 @@ function syncSendButton(pane: Pane): void {
   // A press that was meant for the answer would end a job of hours.
   if (square.dataset.ends !== ends) changedLate(square, ends === "all" ? STOP_AGAIN_MS : 0);
   square.dataset.ends = ends;
-  // It comes to where the arrow was, and whoever presses on and on still means that.
+  // The square comes to where the arrow was, and further quick presses are still meant for the arrow.
   if (square.hidden && canStop && ends === "answer") changedLate(square);
   present(pane, square, { shown: canStop, live: !stopping });
   square.classList.toggle("is-working", !stopping);
@@ -113,7 +113,10 @@ function stopTitle(chatId: string, jobs: number): string {
   return `${title}. This also stops its ${taken === 1 ? "background agent" : `${taken} background agents`}`;
 }
 
-/** Those work in the process that the turn has, and end with it. Without a turn they are left alone. */
+/**
+ * How many helpers Stop ends too. Those of Claude and Grok work in the process of the turn, and end with it.
+ * Without a turn they are left alone.
+ */
 function helpersStoppedToo(chatId: string): number {
   const cli = cliOf(chatRecordOf(chatId)?.coderChoiceId ?? "");
   if (!isAnswering(chatId) || (cli !== "claude" && cli !== "grok")) return 0;

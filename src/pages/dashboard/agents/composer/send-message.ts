@@ -1,6 +1,7 @@
 /**
- * Enter on the words in the box. Their message may have to wait: for its chat to be made, for a picture, for the list of
- * models. What stood there at each Enter then goes as a message of its own, and what was typed since stays a draft.
+ * Sends the words in the box when Enter is pressed. The message may have to wait: for its chat to be made,
+ * for a picture, for the list of models. If Enter is pressed again meanwhile, the words typed in between
+ * become a message of their own. Words typed after the last Enter stay a draft.
  */
 import type { ProjectSpace } from "../../../../common/contract/records/project.ts";
 import { createUntitledAgent } from "../model/actions/new-chat.ts";
@@ -37,7 +38,8 @@ export async function sendMessage(): Promise<void> {
   else if (chatId) {
     const { leftForNew } = typingAhead;
     leftForNew.delete(chatId);
-    // Whoever has gone to another chat meanwhile finds the words in this one, and sees what they send.
+    // If the user has gone to another chat meanwhile, nothing is sent, since they would not see it. The words
+    // stay in this one's box.
     await sendDraft(chatId, [text], () => chatId === state.activeChatId || leftForNew.has(chatId));
   } else {
     void typeAheadOf((isElsewhere) => makeFirstChat(space, isElsewhere));
@@ -98,7 +100,7 @@ async function readyToSend(chatId: string | null): Promise<void> {
   if (chatId) await TamselConnectors.settled();
 }
 
-/** Nothing was sent, so all of it is in the box still, where two messages must not run into one. */
+/** Nothing was sent, so the words of all messages are still in the box. A line break keeps them apart. */
 function keepApart(draftId: string, enters: string[]): void {
   const pane = focusedPane();
   if (draftIdOf(pane) !== draftId) return;

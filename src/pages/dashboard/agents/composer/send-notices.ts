@@ -10,7 +10,7 @@ import type { ViewPart } from "../model/view-part.ts";
 /** The chats whose last turn's failure was told. There is one toast, and the failure matters more than the queue. */
 const told = ownState(() => ({ failures: new Set<string>() }));
 
-/** What a note of two lines takes over the message box. */
+/** The room that a toast of two lines takes over the message box. */
 const NOTE_ROOM = 72;
 
 const KEPT_IN = { queue: "Your message is back in the queue.", box: "Your message is still in the box." };

@@ -42,7 +42,11 @@ export function submitComposer(): void {
   else void sendMessage();
 }
 
-/** Else a Planner's request would go to an agent that edits. In the same mode it may be a skill's name. */
+/**
+ * If the message begins with the name of another mode, switches to that and removes the word. Otherwise a
+ * request for the Planner would go to an agent that edits. The name of the current mode stays, since it may
+ * be a skill's.
+ */
 function takeModeWord(): void {
   const [word, mode = ""] = MODE_FIRST.exec(readComposer(focusedPane()).text) ?? [];
   if (!word || !switches.agentModePicker || resolveMode(mode).id === composerSettings().mode) return;
@@ -50,7 +54,7 @@ function takeModeWord(): void {
   editDraft(focusedPane(), { insert: "", range: [0, word.length] });
 }
 
-/** Whoever was writing already when the agent asked wasn't answering it. */
+/** The requests that the words in the box answer: those that waited already when the user began to write. */
 function waitingAsWordsBegan(chat: OpenedChat): ApprovalRow[] {
   const begunAt = drafts.begunAt.get(chat.id) ?? 0;
   const requests = new Set(waitingApprovals(chat));

@@ -22,7 +22,7 @@ export const suggestedReplies: ViewPart = {
   },
 };
 
-/** Empty once the chat has gone on from the answer that it replies to. */
+/** The chat's suggestion. Empty once the chat has gone on from the answer to which it replies. */
 export function composerSuggestion(chatId: string): string {
   const suggestion = suggestions.byChat.get(chatId);
   const chat = chatBodyOf(chatId);

@@ -35,7 +35,7 @@ export function takeMessage(chat: NonNullable<ShownChat>, pressedOn: string): Co
   const wordsAlone = !composed.attachments.length && !composed.pastes.length;
   suggestions.taken = null;
   suggestions.byChat.delete(chat.id);
-  // It asks the main process something, for which the message itself must not wait.
+  // Done a little later: it asks the main process something, and the message must not wait for that.
   queueMicrotask(() => void rememberPrompt(chat.id, text, pastes));
   replaceDraft(chat.id, { text: later, attachments: [], pastes: draft.pastes.filter(isLater) });
   typingAhead.startChanged(chat.id, text, "");
@@ -48,7 +48,10 @@ export function takeMessage(chat: NonNullable<ShownChat>, pressedOn: string): Co
   };
 }
 
-/** Nothing once the words themselves were changed: then all of the box is what the user wants to send. */
+/**
+ * What was typed after the words on which Enter was pressed. Empty if those words were changed, since the
+ * user then wants to send all that is in the box.
+ */
 function typedAfter(pressedOn: string, text: string): string {
   const later = /\S/.test(pressedOn) && text.startsWith(pressedOn) ? text.slice(pressedOn.length) : "";
   return /\S/.test(later) ? later : "";

@@ -22,7 +22,7 @@ export function alsoToldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
   return [...beginningRows(chat, rows), ...toldRows(chat, rows)];
 }
 
-/** Over the message box, where the user misses the buttons that answer. */
+/** Says over the message box why a foreign chat lacks the buttons that send. */
 export function originRows({ id, isForeign }: OpenedChat, rows: KeptRows): HTMLElement[] {
   const row = () => h("p", { class: "agent-also-told" }, FOREIGN);
   return isForeign ? [rows.keep("foreign-chat", [id], row)] : [];
@@ -67,7 +67,7 @@ function toldRows(chat: OpenedChat, rows: KeptRows): HTMLElement[] {
   return [row];
 }
 
-/** A fork's agent is told of a chat that is gone, too. */
+/** The chats that this one has as context. They include deleted ones, of which a fork's agent is told too. */
 function pickedChats({ contextChatIds, keptTalks }: OpenedChat) {
   return contextChatIds.flatMap((id) => {
     const row = findChat(id);

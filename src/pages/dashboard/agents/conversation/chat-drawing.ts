@@ -64,7 +64,7 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
     readAt: () => turnBeingRead(pane, chat, turns),
     newestOnly: view.isOpening,
   });
-  // What its buttons do is for a message that the chat has.
+  // The message on its way has buttons that only work once the chat has it.
   if (asked) view.turnDom.at(-1)!.nodes[0]!.inert = true;
   const redrawn = view.turnDom.filter((entry) => !drawn.has(entry));
   for (const { host, nodes } of redrawn) placeRows(host, withFoldingWork(view, host, nodes));
@@ -97,7 +97,7 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
   paintLiveReply(view);
   renderQueue(pane);
   paintFirstRun(pane, chat);
-  // A turn that stays as it was has no question that the user can still answer.
+  // Turns that were kept and ask nothing needn't be searched for questions.
   const settled = new Set(
     view.turnDom.filter((entry) => drawn.has(entry) && !entry.asks).map(({ host }) => host),
   );
@@ -123,7 +123,7 @@ function drawChat(pane: Pane, chat: OpenedChat, keep: boolean, endsOpening = fal
   drawTurnsNearby(pane);
 }
 
-/** It goes with the first save that works. */
+/** A warning that stays until a save works again. */
 function unsavedRows({ id, unsaved }: OpenedChat, rows: KeptRows): HTMLElement[] {
   if (!unsaved) return [];
   const words = h("p", {}, `The latest chat changes could not be saved. ${unsaved}`);

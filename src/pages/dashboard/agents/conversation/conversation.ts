@@ -22,7 +22,7 @@ export const conversation: PanePart = {
   },
   follows: ["whole", "changed", "words", "working-line", "lists"],
   draw(pane, changed) {
-    // It says whether its project has chats, and a schedule may have begun the first.
+    // An empty pane says whether the project has chats, and a schedule may just have begun the first one.
     if (!pane.chatId && changed.size === 0) renderEmptyState(pane);
     if (changed.has("whole") || changed.has("changed")) renderChat(pane, { live: !changed.has("whole") });
     if (changed.has("words")) paintStreaming(pane);

@@ -12,8 +12,9 @@ const MOST_TURNS = 30;
 const KEPT_TURNS = 15;
 
 /**
- * For a turn that begins. A reader further up keeps all that is there, and so does somebody who is at work in what would
- * go. A view in motion is left alone until the next turn. What goes is read again when somebody scrolls up to it.
+ * Called when a turn begins. Unloads the chat's older turns, which are read again when the user scrolls up to
+ * them. Nothing is unloaded while the user reads further up or uses one of those turns, nor while the view is
+ * in motion.
  */
 export function letGoOfEarlierTurns(chatId: string): void {
   const pane = paneForChat(chatId);
@@ -31,13 +32,13 @@ export function letGoOfEarlierTurns(chatId: string): void {
   view.turnDom = turnDom.slice(-KEPT_TURNS);
   const { turn, host } = view.turnDom[0]!;
   letGoBefore(chatId, firstId(turn)!);
-  // The next draw then finds all that it measures in place, and the newest line stays where it is.
+  // The rows are removed before the next draw measures, so that the newest line stays where it is.
   while (column.firstElementChild !== host) column.firstElementChild!.remove();
   column.prepend(olderHistorySlot(chatId));
   pinChatToBottom(view);
 }
 
-/** The keyboard's place is in it, or words that are selected to be copied. */
+/** Whether the focus or a selection is in the turn. */
 function isInUse(host: HTMLElement): boolean {
   const selection = getSelection();
   return host.matches(":focus-within") || (selection?.type === "Range" && selection.containsNode(host, true));

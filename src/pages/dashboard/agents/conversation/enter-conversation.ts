@@ -4,8 +4,8 @@ import type { Pane } from "../model/panes.ts";
 import { viewOf } from "./pane-view.ts";
 
 /**
- * To the end of the newest exchange's words, which a screen reader then says. What can be done with them is next, however
- * many links they hold.
+ * Moves the focus to the end of the newest exchange's words, which a screen reader then reads out. The next
+ * Tab leads to the buttons under them, however many links the words hold.
  */
 export function enterConversation(pane: Pane): void {
   const { turnDom, scroller, jumpButton } = viewOf(pane);
@@ -26,7 +26,8 @@ export function enterConversation(pane: Pane): void {
     class: "agent-words-end",
     role: "group",
     tabindex: -1,
-    // Read by itself, the row would say its words twice. In another window's favour the focus only rests.
+    // Removed when it loses the focus, or a screen reader would say the row's words twice. If only the window
+    // has lost the focus, it comes back here.
     blur: () => document.hasFocus() && end.remove(),
   });
   end.ariaLabelledByElements = [words];

@@ -113,7 +113,10 @@ export function hasMoreToDraw(drawn: DrawnTurn[], readAt: () => number): boolean
 
 const hasOldRows = (entry: DrawnTurn | undefined) => entry?.due === true && !entry.isEmpty;
 
-/** Its one row is known as the question's, so a reader who jumps here is kept at the question when that is drawn. */
+/**
+ * Empty room for a turn that is drawn later. Its one row has the key of the turn's question, so a reader who
+ * jumps here is at the question once that is drawn.
+ */
 function roomFor(turn: Turn): DrawnTurn {
   const nodes = [
     h("div", {
@@ -147,7 +150,7 @@ export function skipOffScreenTurns(redrawn: DrawnTurn[]): void {
   if (!finished.length) return;
   requestAnimationFrame(() =>
     requestAnimationFrame(() => {
-      // Between the changes, each question would have the browser work out the styles of the whole column anew.
+      // All are checked first. A check between two changes would have the whole column's styles worked out.
       const shown = new Set(finished.filter(({ host }) => host.checkVisibility()));
       for (const entry of finished) entry.host.classList.toggle("is-at-rest", shown.has(entry));
     }),
@@ -173,7 +176,9 @@ function sameTurn(one: Turn, other: Turn): boolean {
   );
 }
 
-/** The closing message of a merged turn is a new copy at every cut; those of its stretches are not. */
+/**
+ * A merged turn's own closing message is a new object after each `turnsOf`. Those of its segments are not.
+ */
 function closings(turn: Turn) {
   return (turn.segments ?? [turn]).map(({ meta }) => meta);
 }

@@ -1,6 +1,6 @@
-/** Streamed words give way to their saved copy, which is made of new nodes. What is marked in them stays marked. */
+/** Keeps words selected when streamed text gives way to its saved copy, which is made of new nodes. */
 
-/** Returns what marks the same words in the copy, or nothing when none are marked. */
+/** Returns a function that selects the same words in the copy, or nothing if none are selected. */
 export function marksIn(words: HTMLElement): ((copy: HTMLElement) => void) | undefined {
   const { anchorNode, anchorOffset, focusNode, focusOffset, isCollapsed } = getSelection()!;
   if (isCollapsed || !words.contains(anchorNode) || !words.contains(focusNode)) return undefined;
@@ -17,7 +17,7 @@ function lettersBefore(words: HTMLElement, node: Node, offset: number): number {
   return String(range).length;
 }
 
-/** Between two paragraphs, a mark begins in the second and ends in the first. */
+/** At the border of two paragraphs, a selection begins in the second one, and ends in the first. */
 function spotAfter(copy: HTMLElement, letters: number, begins: boolean): [Node, number] {
   const texts = document.createTreeWalker(copy, NodeFilter.SHOW_TEXT);
   let left = letters;

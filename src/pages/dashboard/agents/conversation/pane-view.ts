@@ -14,7 +14,7 @@ export interface PaneView {
 
   /** The turns of the last draw. */
   turnDom: DrawnTurn[];
-  /** They were drawn without the buttons that send. */
+  /** Whether they were drawn as those of a foreign chat, without the buttons that send. */
   isForeign: boolean | undefined;
   /** The chat was just opened at its end, and only its newest turn is drawn so far. */
   isOpening: boolean;
@@ -55,7 +55,7 @@ export interface DrawnTurn {
   relayed?: string;
   /** It is far from the view, and a later frame draws it. Until then it shows as it did, or as empty room. */
   due?: boolean;
-  /** Only room for it stands there. */
+  /** Nothing of it has been drawn yet. */
   isEmpty?: boolean;
   /** The element that holds the turn's rows. */
   host: HTMLElement;

@@ -6,22 +6,23 @@ import type { PanePart } from "../model/view-part.ts";
 import { viewOf } from "./pane-view.ts";
 import { beginReading } from "./scrolling/page-keys.ts";
 
-/** What is worked with more keys than a button. */
+/** Controls that need more keys than a button does. */
 export const HAS_KEYS = "audio, video, .agent-approval, [role=radio], [role=slider]";
 
 export const readerMouse: PanePart = {
   bind(pane) {
     const { column } = viewOf(pane);
     column.addEventListener("mouseup", (event) => copySelectionIn(column, event));
-    // A click drops the old selection only after it has been heard, and many buttons keep theirs to themselves.
+    // Runs after the click, which drops the old selection late. Captured, since many buttons stop theirs.
     const clicked = ({ detail }: MouseEvent) => setTimeout(returnCursor, 0, pane, detail > 0);
     pane.part("agentChatStage").addEventListener("click", clicked, { capture: true });
   },
 };
 
 /**
- * What is typed next is for the message box. An input method or an accent needs the cursor there before its first key:
- * a box that gets the cursor by that key gets a bare letter. What a button opened still hears the keys that go on with it.
+ * Returns the cursor to the message box after a click, since what is typed next is for that. It must be there
+ * before the first key: an input method or an accent would otherwise leave a bare letter. A button that was
+ * clicked still gets the keys that go on with what it has opened.
  */
 function returnCursor(pane: Pane, byMouse: boolean): void {
   const { scroller, column } = viewOf(pane);

@@ -29,7 +29,7 @@ export async function showTurn(chatId: string, userId: string): Promise<void> {
   const view = viewOf(pane);
   const failure = await loadBackTo(chatId, userId);
   if (failure) return flashNote(failure, "error");
-  // A turn that begins before the view has moved would let go again of what was read.
+  // Drawn at once. If a new turn began before the view has moved, the older turns would be unloaded again.
   redraw.now();
   const host = view.turnDom.find(({ turn }) =>
     [turn.user, ...turn.items].some((row) => row?.id === userId),

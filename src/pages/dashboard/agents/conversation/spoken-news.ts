@@ -24,7 +24,7 @@ import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { approvalName } from "../turns/approval/approval-detail.ts";
 import { answerWords } from "../turns/approval/approval-node.ts";
 
-/** Whoever writes hears their own keys. After a pause as long as this they have stopped. */
+/** News waits until the user has typed nothing for this long, since they hear each of their own keys. */
 const PAUSE_MS = 1500;
 
 interface News {
@@ -66,7 +66,7 @@ export const spokenNews: ViewPart = {
       const isStillNews = () => waitingApprovals(loaded.chatById.get(chatId) ?? null).includes(approval);
       tell(chatId, { text: approvalName(approval), isStillNews });
     },
-    // Words that are sent in place of an answer deny the request too.
+    // Told here, since a request can also be denied by words from the message box.
     "message-update"({ chatId, message }) {
       if (message.kind !== "approval" || message.approval.state === "waiting") return;
       if (!spoken.asked.delete(message.approval.requestId)) return;
@@ -80,7 +80,7 @@ export const spokenNews: ViewPart = {
       if (text) tell(chatId, { text, isStillNews: () => !isAnswering(chatId) });
     },
   },
-  /** The message box keeps the focus from chat to chat, so nothing else tells whom one writes to. */
+  /** Says which chat has come on screen. The focus stays in the message box, so nothing else tells it. */
   draw() {
     const { activeChatId } = state;
     if (activeChatId === spoken.chatId || !viewIsShown()) return;

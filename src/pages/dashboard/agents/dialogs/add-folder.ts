@@ -7,7 +7,7 @@ import { flashNote } from "../model/notes.ts";
 import { initFolderGit } from "../model/projects/folder-git.ts";
 import { worktreesOf } from "../model/projects/project-tree.ts";
 
-/** `row` is null for the project's own folder. Nothing is answered after Cancel, or a failure that was told. */
+/** `row` is null for the project's own folder. Returns nothing after Cancel, or a failure that was told. */
 export async function addProjectFolder(
   space: ProjectSpace,
   { allowProject = false } = {},

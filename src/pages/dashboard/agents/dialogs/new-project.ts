@@ -94,7 +94,7 @@ export function openProjectModal(): void {
     if (!isNamed && folders[0]) name.value = nameFrom(folders[0]);
     renderProjectFolders();
     name.focus();
-    // Whoever wants another name than the folder's types it in its place.
+    // The name is selected, so that a user who wants another than the folder's can type it at once.
     if (!isNamed) name.select();
   }
 

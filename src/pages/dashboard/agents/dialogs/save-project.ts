@@ -19,8 +19,8 @@ interface ProjectRefusal {
 }
 
 /**
- * Makes the project and opens it, or says why not. A root that is a project already changes that project, and so does
- * one that was the `moved` project's before somebody moved it outside the app.
+ * Makes the project and opens it, or returns why not. If the root is a project already, that one is changed
+ * instead. So is `moved`: a project whose folder was moved to this root outside the app.
  */
 export function saveProject(
   name: string,
@@ -33,7 +33,7 @@ export function saveProject(
   if (projectNameIsUsed(name, atRoot(), moved)) return { about: "name", text: PROJECT_NAME_USED };
 
   if (moved) void followProjectOutside(moved, root);
-  // The user picked only the folder that was gone, and the others are still there.
+  // The user has picked only the folder that was missing. The project's other folders are kept.
   const extras = [...new Set([...(moved?.extraDirs ?? []), ...chosen])];
   const existing = atRoot();
   const space = existing ?? { id: newId("space"), name, path: root, branch: "main", extraDirs: [] };

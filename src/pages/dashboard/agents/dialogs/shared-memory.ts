@@ -28,7 +28,7 @@ type List = Exclude<keyof MemoryUpdates, "goal">;
 interface Box {
   element: HTMLElement;
   collect(updates: MemoryUpdates, removed: MemoryUpdates): void;
-  /** What was collected is stored now. Answers whether more was typed meanwhile. */
+  /** Called when what was collected has been stored. Returns whether more was typed meanwhile. */
   saved(): boolean;
   hasChanges(): boolean;
 }
@@ -128,7 +128,7 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
     if (!answer.ok) return setError(answer.error || "Could not save.");
     const isTyping = sent.filter((box) => box.saved()).length > 0;
     if (!isTyping) boxes.delete(branchSlug);
-    // Drawing anew would take the box from under whoever writes on, here or in another scope.
+    // If the user is still typing, here or in another scope, a new drawing would take the box from them.
     if (!isTyping && scope.value === branchSlug) return took(answer, branchSlug, SAVED);
     memory = answer;
     flashNote(SAVED);

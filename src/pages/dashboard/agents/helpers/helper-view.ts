@@ -83,7 +83,7 @@ export function createHelperView() {
   async function open(chatId: string, messageId: string): Promise<void> {
     const turn = ++asked;
     const column = await previewColumn();
-    // It may have been started in a turn that is not loaded.
+    // The helper may have been started in a turn that isn't loaded.
     await loadBackTo(chatId, messageId);
     if (turn !== asked) return;
     const now: Shown = { chatId, messageId, log: NO_LOG, sent: [] };
@@ -258,7 +258,7 @@ function helperOf(shown: Shown): HelperMessage | undefined {
   return shown.row;
 }
 
-/** Its row holds the steps once it has ended. */
+/** A helper's steps. Once it has ended, its row holds them. */
 function logOf({ log }: Shown, { done, steps, stepsTotal }: HelperMessage): HelperLog {
   return done && steps ? { steps, total: stepsTotal ?? steps.length, note: "" } : log;
 }

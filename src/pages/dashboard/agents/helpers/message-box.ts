@@ -21,7 +21,7 @@ export function messageBox(address: MessageAddress, onList: (messages: MailboxMe
   let isSending = false;
   let isReading = false;
   let wantsReading = false;
-  /** The answer to a send is newer than what was asked for before it. */
+  /** How many notes were sent. A list that was asked for before a send is older than the answer to that. */
   let sends = 0;
 
   const field = h("textarea", {

@@ -28,7 +28,7 @@ export const helperView: ViewPart = {
   },
 };
 
-/** In the middle of a turn they wait for its end, which draws them. */
+/** During a turn nothing is drawn, since the end of the turn does that. */
 async function refreshRelayLines(chatId: string): Promise<void> {
   const changed = visibleChatIds().includes(chatId) && (await readRelayLines(chatId));
   if (changed && !isAnswering(chatId)) redraw.chat(chatId);

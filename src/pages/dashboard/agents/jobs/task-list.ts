@@ -13,7 +13,7 @@ import type { TaskItem } from "./task-rules.ts";
 export const TASKS = Symbol("tasks");
 const POLL_MS = 3000;
 const RESTING_TICKS = 5;
-/** By then a worker that was told to stop has usually ended its command. */
+/** How long after an action the list is read again. By then, a task that was stopped has usually ended. */
 const FOLLOW_UP_MS = 1200;
 const UNREADABLE = "Tamsel could not read the background tasks.";
 
@@ -56,7 +56,7 @@ export function syncTaskPoll(): void {
   }
 }
 
-/** Those of the place on screen, and how many run elsewhere. */
+/** The tasks of the place on screen, and how many run elsewhere. */
 export function tasksOfPlace(): { here: TaskItem[]; elsewhere: number } {
   const key = taskList.items.length > 0 && placeOnScreen()?.key;
   const here = taskList.items.filter((item) => !key || placeKeyOfTask(item) === key);

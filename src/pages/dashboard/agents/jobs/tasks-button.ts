@@ -27,7 +27,7 @@ export const tasksButton: ViewPart = {
       iconElement("tasks"),
     ),
   ],
-  // The user starts dev servers without any turn.
+  // A dev server that the user starts belongs to no turn, so no other event tells of it.
   start: () => void window.zpAgent.onPreviewServerState(refreshTasks),
   load: refreshTasks,
   shown: refreshTasks,

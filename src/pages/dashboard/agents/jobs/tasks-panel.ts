@@ -51,7 +51,7 @@ export async function toggleTab(): Promise<void> {
   await refreshTasks();
 }
 
-/** Answers the one node that the tabs of all places share. */
+/** Draws the list, and returns its node. The Tasks tabs of all places share it. */
 export function paintPanel(): HTMLElement {
   const draw = new PanelDrawing(panel.drawing);
   const { here, elsewhere } = tasksOfPlace();

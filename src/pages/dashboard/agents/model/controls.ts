@@ -1,4 +1,4 @@
-/** What the controls of every room are made and painted with. */
+/** Small functions with which all features of the view build and redraw their controls. */
 import { h } from "../../../design/elements.ts";
 
 /** A button in the composer's bar that opens a menu. */
@@ -18,7 +18,7 @@ export function fillOnce(holder: HTMLElement, showing: string, build: () => (Nod
   holder.replaceChildren(...build());
 }
 
-/** Where a context menu opens: at the pointer, or under `row` for the keyboard, whose menu key has no place. */
+/** Where a context menu opens: at the pointer, or under `row` for the keyboard, whose key has no place. */
 export function menuSpot(event: MouseEvent, row: Element) {
   const keyboard = event.button !== 2 && !event.ctrlKey;
   const { left, bottom } = row.getBoundingClientRect();

@@ -4,8 +4,8 @@ import { switches } from "../../../shared/switches.ts";
 import { flashNote } from "./notes.ts";
 
 /**
- * Copy on select, for what one reads. Text in a field is selected to be replaced, and copying it would overwrite what is
- * about to be pasted there.
+ * Copies selected text, if the user has chosen that, but never text in a field. There it is often selected to
+ * be replaced, and copying it would overwrite what the user is about to paste.
  */
 export async function copySelectionIn(place: HTMLElement, { target }: Event): Promise<void> {
   const selection = getSelection();

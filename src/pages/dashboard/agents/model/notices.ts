@@ -1,12 +1,17 @@
-/** What the user should know of a chat also later. It stands under the chat's message box, where a toast would pass. */
+/**
+ * Lines under a chat's message box, for news that the user should still find later. A toast would disappear.
+ */
 import { ownState } from "./own-state.ts";
 import { redraw } from "./redraw.ts";
 
 export interface Notice {
   text: string;
-  /** It goes when this no longer holds. Without it, it is about one message, and goes when the user writes the next. */
+  /**
+   * The notice disappears when this becomes false. Without it, the notice is about one message, and
+   * disappears when the user writes the next one.
+   */
   holds?: () => boolean;
-  /** A press on it also takes the notice away. */
+  /** Pressing the button also removes the notice. */
   button?: { label: string; act(): unknown };
 }
 
@@ -14,12 +19,12 @@ const notices = ownState(() => ({ byChat: new Map<string, Notice[]>() }));
 
 export const NOTICES = Symbol("notices");
 
-/** The same words stand there once. */
+/** A notice with the same text is replaced, so no text stands there twice. */
 export function showNotice(chatId: string, notice: Notice): void {
   setNotices(chatId, [...noticesOf(chatId).filter(({ text }) => text !== notice.text), notice]);
 }
 
-/** The oldest first. */
+/** The chat's notices, the oldest first. */
 export function noticesOf(chatId: string | null): Notice[] {
   return notices.byChat.get(chatId ?? "")?.filter(({ holds }) => holds?.() ?? true) ?? [];
 }

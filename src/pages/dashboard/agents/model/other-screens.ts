@@ -3,7 +3,7 @@ import type { Dashboard } from "../../../shared/screen.ts";
 
 let show: Dashboard["showView"] = async () => {};
 
-/** The start-up names who shows them. */
+/** Called once at start-up, with the dashboard's function for it. */
 export function showScreensWith(showView: typeof show): void {
   show = showView;
 }

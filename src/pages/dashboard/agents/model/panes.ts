@@ -1,6 +1,7 @@
 /**
- * The places in which a chat is shown, each with a conversation and a composer of its own. Drawing code is handed its
- * pane. What the user does acts on the focused one, which a pane becomes before a press reaches it.
+ * The places in which a chat is shown, each with a conversation and a composer of its own. Drawing code is
+ * handed its pane. What the user does acts on the focused pane. A press in another pane first focuses that
+ * one.
  */
 import { demoteIds, promoteIds } from "./pane-ids.ts";
 import { state } from "./state.ts";
@@ -57,7 +58,8 @@ export class Pane {
   remove(): void {
     paneSlots.panes = paneSlots.panes.filter((pane) => pane !== this);
     this.#lifetime.abort();
-    // A screen reader that hears of the focus and of this at once misses the focus, and then takes what is typed as commands.
+    // Removed a frame later. A screen reader that is told of the new focus and of the removal at once misses
+    // the focus, and then takes what is typed for its own commands.
     setTimeout(() => this.root.remove(), FRAME_MS);
   }
 }

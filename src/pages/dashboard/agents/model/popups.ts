@@ -9,17 +9,19 @@ export function popupIsOpen(): boolean {
   return [...document.querySelectorAll(OPEN_POPUP)].some((popup) => popup.checkVisibility());
 }
 
-/** A dialog is open or a name is being edited. Whatever would change the tabs or the panes waits for that. */
+/** Whether a dialog is open or a name is being edited. Meanwhile, nothing may change the tabs or panes. */
 export function switchingIsBlocked(): boolean {
   return dialog.isOpen() || document.activeElement?.matches(".agent-row-rename") === true;
 }
 
-/** The user is in a field or in a popup, which gets what is typed. */
+/** Whether the focus is in a field or a popup, which then gets what the user types. */
 export function typingIsTaken(): boolean {
   return document.activeElement?.matches(OWN_FOCUS) || popupIsOpen();
 }
 
-/** That, or the user has selected text, perhaps to copy it: the caret is not the view's to move. */
+/**
+ * Whether the caret must stay where it is, also because text is selected, which the user may want to copy.
+ */
 export function cursorIsTaken(): boolean {
   return typingIsTaken() || getSelection()?.isCollapsed === false;
 }

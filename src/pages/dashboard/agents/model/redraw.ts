@@ -1,6 +1,7 @@
 /**
- * Changing the view's state never draws: it asks here. What was asked is gathered, and answered once in the next frame,
- * so that a burst of events costs one drawing and no file that changes state has to know one that draws.
+ * Code that changes the view's state never draws. It asks for a redraw here. All requests of a frame are
+ * drawn together, so a burst of events costs one drawing, and files that change state need not know those
+ * that draw.
  */
 
 /** What was asked since the last frame. */
@@ -15,7 +16,7 @@ export type Topic = "lists" | "composer" | symbol;
 
 export type ChatPart = "whole" | "changed" | "words" | "working-line";
 
-/** Longer than an agent that answers at once takes to its first word. */
+/** How long `soon` waits: longer than a quick agent needs for its first word. */
 const SOON_MS = 100;
 
 const nothing = (): Asked => ({ all: false, topics: new Set(), chats: new Map() });
@@ -24,7 +25,7 @@ function createRedraw() {
   let asked = nothing();
   let frame = 0;
   let isPressed = false;
-  /** What can wait a moment, and has not been drawn since. */
+  /** What was asked of `soon`, and no other request has drawn since. */
   let later = nothing();
   let timer = 0;
   let draw = (_asked: Asked) => {};
@@ -86,14 +87,17 @@ function createRedraw() {
     composer: () => ask("composer"),
     /** The parts that follow a topic of their own. */
     topic: ask,
-    /** A chat's conversation anew, in the pane that shows it. A chat that nobody sees costs nothing. */
+    /** A chat's whole conversation. Nothing is drawn if no pane shows the chat. */
     chat: (chatId: string | null) => askOfChat(chatId, "whole"),
     /** Draws a chat anew, keeping every turn whose messages did not change. */
     chatLive: (chatId: string | null) => askOfChat(chatId, "changed"),
     /** The streamed words and thinking of its running turn. */
     words: (chatId: string | null) => askOfChat(chatId, "words"),
     workingLine: (chatId: string | null) => askOfChat(chatId, "working-line"),
-    /** The same in a moment, for changes while a message is on its way: their frame would hold up the first word. */
+    /**
+     * The same requests, drawn a moment later. They are for changes that come while a message is on its way
+     * to its agent: drawn at once, they would hold up the answer's first word.
+     */
     soon: {
       lists() {
         later.topics.add("lists");
@@ -104,7 +108,10 @@ function createRedraw() {
         waitABit();
       },
     },
-    /** Answers at once what was asked, for a caller whose next line needs the drawn result. During a press it waits. */
+    /**
+     * Draws at once what was asked for, for a caller whose next line needs the result. While a mouse button
+     * is down, it waits like every redraw.
+     */
     now,
     /** From a press until its button is let go, nothing is drawn: what is pressed would move away. */
     hold(): void {
@@ -113,7 +120,9 @@ function createRedraw() {
     letGo(): void {
       isPressed = false;
     },
-    /** The start-up names who draws; a test names who watches. */
+    /**
+     * Sets the function that draws. The start-up calls this, and so do tests that watch what is asked for.
+     */
     answerWith(drawer: (asked: Asked) => void): void {
       draw = drawer;
     },

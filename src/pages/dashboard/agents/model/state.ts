@@ -1,6 +1,6 @@
 /**
- * What every room of the Agents view reads: the projects, their chats, and where the user is. All other state stands
- * with the module that owns it. Who changes any of it asks `redraw` for what has to be drawn again.
+ * What every room of the Agents view reads: the projects, their chats, and where the user is. All other state
+ * stands with the module that owns it. Code that changes it must ask `redraw` to draw what depends on it.
  */
 
 import type { ListedChat } from "../../../../common/contract/records/chat.ts";

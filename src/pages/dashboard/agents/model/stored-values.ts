@@ -1,4 +1,4 @@
-/** What is usable of a value from the page's store, where anything may stand. */
+/** Reads values from the page's store, which may hold anything, and keeps only what is usable. */
 import { fieldsOf, listOf } from "../../../../common/rules/loose-json.ts";
 
 export function texts(stored: unknown): string[] {

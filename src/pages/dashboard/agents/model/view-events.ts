@@ -4,9 +4,11 @@ import type { TurnOutcome } from "../../../../common/contract/records/chat.ts";
 import type { ChatEvent } from "../../../../common/contract/records/chat-event.ts";
 import type { ShownMessage } from "./work/live-turn.ts";
 
-/** What the page itself does to a chat, beside what the main process says of it. */
+/** What happens to a chat in this page. The main process's own events are `ChatEvent`s. */
 interface PageHappenings {
-  /** The user wants to see what the turn with that closing message changed, at one file unless `path` is empty. */
+  /**
+   * The user wants to see what a turn changed: all of it, or one file at `path`. `metaId` is its closing row.
+   */
   "changes-asked": { metaId: string; path: string };
   "artifacts-asked": { highlightId: string };
   /** The user wants to see all helpers of the chat in Tasks, or to put Tasks away. */
@@ -15,24 +17,26 @@ interface PageHappenings {
   "helper-asked": { messageId: string };
   /** The user wants to see the turn that this message of theirs opened. */
   "turn-asked": { userId: string };
-  /** An answer was saved, renamed or taken out of the saved ones. Only one that is new has an item to mark. */
+  /**
+   * The chat's saved answers have changed. `highlightId` is the artifact of a newly saved one, else empty.
+   */
   "answers-saved": { highlightId: string };
   /** The chat is listed, and could not be read. */
   "chat-unread": object;
   /** The user has asked to see the chat, and the view has gone to its place. */
   "chat-opened": object;
   /**
-   * A message that came live has joined a loaded chat. One that the chat held already is not told. The user's own, sent
-   * from here, `stoodAlready` in the conversation.
+   * A new message was added to a loaded chat. `stoodAlready` is true for one that was sent from this page,
+   * since the conversation has shown it from then on.
    */
   "message-added": { message: ShownMessage; stoodAlready: boolean };
-  /** The user's message now stands at the chat's end, queued or `asked`: on its way to the agent. */
+  /** The user's message now stands at the chat's end. `asked` is missing if it is only queued. */
   "message-placed": { asked?: ShownMessage | undefined };
-  /** The user has answered the agent's request here, and it goes on. */
+  /** The user has answered a request of the agent's in this page, and the agent goes on. */
   "request-answered": object;
   /** The turn that waits on a job is being ended for a message of the user's. */
   "job-send": object;
-  /** The message that a turn was ended for is not coming now. */
+  /** A turn was ended to make way for a message, but the message won't be sent now. */
   "steer-dropped": object;
   "send-refused": { error: string | undefined; keptIn: "queue" | "box" };
   /** A turn that this page sent is over. `hasRow` is whether the chat itself shows how it ended. */
@@ -57,17 +61,17 @@ interface PlacesDeleted {
 /** A project's folder is at another place on disk. */
 interface FolderMoved {
   kind: "folder-moved";
-  /** Where a file is now that had this path. */
+  /** Takes a file's old path, and returns the new one. */
   moved(path: string): string;
 }
 
-/** By themselves, or with their places. */
+/** Chats were deleted, alone or together with their project or worktree row. */
 interface ChatsDeleted {
   kind: "chats-deleted";
   chatIds: string[];
 }
 
-/** A read of the lists no longer found chats that stood there, though the app may not have deleted them. */
+/** The lists were read again, and chats are missing from them that the app may not have deleted. */
 interface ChatsUnlisted {
   kind: "chats-unlisted";
   spaceIds: string[];
@@ -86,7 +90,7 @@ export function announce(event: ViewEvent): void {
   listener(event);
 }
 
-/** The start-up names who passes the events on. */
+/** Called once at start-up, with the function that tells the parts. */
 export function passEventsTo(next: (event: ViewEvent) => void): void {
   listener = next;
 }

@@ -23,7 +23,7 @@ export interface ViewPart extends Part {
   /** Where the elements of `build` stand. */
   slot?: ViewSlot;
   build?(): HTMLElement[];
-  /** It is drawn when one of these is asked of `redraw`, and when everything is. */
+  /** `draw` runs when one of these is asked of `redraw`, and when everything is to be redrawn. */
   follows?: Topic[];
   draw?(): void;
 }
@@ -37,7 +37,9 @@ export interface PanePart extends Part {
   /** `partsIn` builds the parts of a slot that lies inside this one. */
   build?(partsIn: (slot: PaneSlot) => HTMLElement[]): HTMLElement[];
   bind?(pane: Pane): void;
-  /** A `ChatPart` counts only when it was asked of the pane's own chat. */
+  /**
+   * When `draw` runs, as above. A `ChatPart` counts only if it was asked for the chat that the pane shows.
+   */
   follows?: (Topic | ChatPart)[];
   /** `changed` is what was asked of the pane's chat. */
   draw?(pane: Pane, changed: ReadonlySet<ChatPart>): void;

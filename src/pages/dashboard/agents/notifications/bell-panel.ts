@@ -22,7 +22,7 @@ const CLOSE_MS = 340;
 
 export interface BellPanel {
   isOpen(): boolean;
-  /** Whoever presses the bell by keyboard goes on in the panel. */
+  /** With `byKey`, the bell was pressed by keyboard, and the panel takes the focus. */
   toggle(way: { byKey: boolean }): void;
   apply(list: NotificationList): void;
 }
@@ -30,7 +30,7 @@ export interface BellPanel {
 interface PanelParts {
   bell: HTMLElement;
   list: NotificationList;
-  /** It has opened or closed. */
+  /** Called when the panel has opened or closed. */
   changed(): void;
 }
 
@@ -39,7 +39,7 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
   let isOpen = false;
   let ticker: number | undefined;
   let closing: number | undefined;
-  /** What arrives behind another screen has not been seen. */
+  /** Closes the panel when another screen shows, since the user doesn't see what arrives behind that. */
   const screenWatch = new MutationObserver(() => viewIsShown() || close());
 
   const clearButton = h(
@@ -123,7 +123,7 @@ export function createBellPanel({ bell, list, changed }: PanelParts): BellPanel 
 
   function onKey(event: KeyboardEvent): void {
     if (event.key !== "Escape" || event.isComposing || event.defaultPrevented || popupIsOpen()) return;
-    // The view would stop the agent.
+    // Otherwise the view would take this Escape, and stop the agent.
     event.preventDefault();
     event.stopPropagation();
     dismiss();

@@ -94,7 +94,10 @@ export function createChangesTab() {
       isOpen && chatId === shown?.address.chatId && shown.turns.length === 0 ? show(chatId) : undefined,
   };
 
-  /** The files stand two dozen controls further on. A column that was closed has no size before it is drawn. */
+  /**
+   * Moves the focus from the pressed button to the file in the tab, which is two dozen controls further on.
+   * If the column was closed, it has no size before it is drawn.
+   */
   function enterFrom(button: HTMLElement, path: string): void {
     const drawn = new ResizeObserver(() => {
       if (body.offsetWidth === 0) return;
@@ -127,13 +130,16 @@ export function createChangesTab() {
     if (!newest) {
       chat.selected = "";
       const list = await uncommitted();
-      // Its first edit may have come meanwhile, and stands there by now.
+      // The chat's first edit may have come meanwhile, and is then shown already.
       if (chat === shown && chat.turns.length === 0) draw(list);
     } else if (chat.isListed(metaId)) await select(chat, metaId, { byUser: metaId !== newest, path });
     else await select(chat, chat.next());
   }
 
-  /** Which turn a command changed a file in, nobody knows. So a chat that edited none lists what its folder shows. */
+  /**
+   * The uncommitted changes of the folder, for a chat in which no turn edited a file. Its commands may have
+   * changed some, but nobody knows in which turn.
+   */
   async function uncommitted(): Promise<Node> {
     const cwd = workFolder()?.cwd;
     const list = cwd ? await folderChanges(cwd) : "";

@@ -3,7 +3,7 @@ import type { ChangedTurn } from "../../../../common/contract/records/outputs.ts
 import { codeFirst } from "../../../../common/rules/preview/diff-layout.ts";
 import { type ChangedFile, changedFile } from "./changed-file.ts";
 
-/** Chosen in place of one turn's `metaId`. */
+/** Selects all turns, in place of one turn's `metaId`. */
 export const ALL = "all";
 
 export interface ChangesLook {

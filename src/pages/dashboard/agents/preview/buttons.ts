@@ -31,7 +31,7 @@ function button(id: string, icon: IconName, press: () => unknown): HTMLElement {
       id,
       type: "button",
       class: "t-icon-btn t-icon-btn--sm",
-      // Whoever hides the terminal goes on writing where they were.
+      // The focus stays where it is, so that a user who hides the terminal can go on writing.
       mousedown: (event: MouseEvent) => event.preventDefault(),
       click: (event: MouseEvent) => isSecondClick(event) || press(),
     },

@@ -22,7 +22,7 @@ export const column = ownState(() => ({
   chatInFront: false,
   /** The covered chat has finished a turn. */
   unseenReply: false,
-  /** When a chat beside the preview last finished one, by the page's clock. */
+  /** When a chat beside the preview last finished a turn, by the page's clock. */
   turnEndedAt: Number.NEGATIVE_INFINITY,
   /** The share of the view that the column takes until the user sizes it; 0 for the stored width. */
   openShare: 0,

@@ -5,7 +5,7 @@ import { say } from "../model/spoken-line.ts";
 import { column, type Half, isCoveringChat, isOnScreen, setOpen, showChat } from "./column-state.ts";
 import { previewHalf, terminalHalf } from "./halves.ts";
 
-/** Whoever presses Escape to stop an agent may press it again, or just too late. */
+/** For this long after a turn, Escape may still be meant to stop the agent. */
 const STILL_STOPPING_MS = 1000;
 
 const WRITES = "input, textarea, select, iframe, [contenteditable], .agent-editor";
@@ -21,8 +21,9 @@ export function focusIsInColumn(): boolean {
 }
 
 /**
- * Where the user has clicked into what can only be read, they write on in the message box. A button may be about to bring a
- * page or a field, except in a diff. The half itself has the keyboard when a tab was asked for and is yet to take it.
+ * Whether the column gets what the user types. If they have clicked in a tab that can only be read, the
+ * message box does. A focused button keeps the keys, since it may be about to open a page or a field, except
+ * in a diff. So does the half itself, which has the focus until a tab that was asked for takes it.
  */
 export function columnHearsTyping(): boolean {
   const content = element("agentPreviewDom");

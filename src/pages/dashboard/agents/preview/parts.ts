@@ -65,7 +65,7 @@ function followPlace(): void {
   terminalHalf.code?.followPlace();
 }
 
-/** Those that can make a tab, and those that may follow one of them before the code has been read. */
+/** Hears the pushes that can open a tab, and those that may follow before the preview's code is there. */
 function hearPushes(): void {
   const { zpAgent } = window;
   zpAgent.onPreviewOpenUrl(async (asked) => (await previewHalf.use()).onOpenUrl(asked));

@@ -63,7 +63,7 @@ export function tellParts(event: ViewEvent): void {
     }
 }
 
-/** Answers what was asked of `redraw`. */
+/** Draws the parts that follow what was asked of `redraw`. */
 export function drawParts(asked: Asked): void {
   const { all, topics } = asked;
   if (all) followActiveWorkspace();

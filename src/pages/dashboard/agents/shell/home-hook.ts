@@ -27,7 +27,7 @@ export const tamselAgentsHome = {
   setOwnerName: (name: string) => state.workspaces.setOwnerName(name),
   refreshLogins,
   ensureSpace,
-  /** The answers of no project: they name files by their whole path. */
+  /** For answers that belong to no project, in which files are named by their whole path. */
   renderMarkdown: (text: string, streaming?: boolean) => renderMarkdown(text, "", streaming),
   lastModels: readLastModels,
   modelChoices: () => structuredClone(catalog.choices),

@@ -9,8 +9,9 @@
  * Whoever takes a key prevents its default. The order follows from the phases of the event, so it is the same whatever
  * was bound or opened first. A key that no row takes keeps its meaning for the window and the application menu.
  *
- * A letter typed elsewhere may go on to the message box only if no dialog and no menu is open, no panel that has a text
- * field, and the keyboard is neither in a field nor in the column, except in what can only be read there. An agent acts on what lands there.
+ * An agent acts on what is typed into the message box. So a letter that is typed elsewhere goes there only if
+ * no dialog, no menu and no panel with a text field is open, and if the focus is neither in a field nor in
+ * the column. What can only be read in the column doesn't count.
  */
 
 import { isReloadKey, isReopenTabKey } from "../../../../common/rules/preview/keys.ts";
@@ -78,7 +79,10 @@ interface KeyRow {
   leavesKey?: true;
 }
 
-/** Before the row of tabs or the divider that was clicked. */
+/**
+ * After a click elsewhere, a space or an arrow key goes on with the words in the message box. Otherwise the
+ * tabs or the divider that were clicked would take it.
+ */
 const GO_ON_WRITING: KeyRow = {
   key: goesOnWriting,
   when: () => typingIsFree() && isLeftByClick() && hasWords(),
@@ -89,7 +93,7 @@ const GO_ON_WRITING: KeyRow = {
 /** These rows see a key before anything else does, an open menu or dialog included: `when` must allow for those. */
 const KEYS_FIRST: KeyRow[] = [
   { key: ({ key }) => key === "Enter", when: isForButton, run: stayWithButton },
-  // To the shared menu, Escape only ever means "close".
+  // The model menu goes back one face. The shared menu would close it.
   {
     key: ({ key, isComposing }) => key === "Escape" && !isComposing,
     when: () => modelMenu.open !== null,
@@ -129,7 +133,7 @@ const KEYS: KeyRow[] = [
     run: focusComposer,
     leavesKey: true,
   },
-  // Once more, for the space that has just ended a menu.
+  // Listed again for a space that has closed a menu, which was still open when `KEYS_FIRST` was asked.
   GO_ON_WRITING,
   { key: command("l"), when: noDialog, run: goToComposer },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStopByKey(), run: stopOrSteer },
@@ -171,17 +175,22 @@ const CARET_MOVES: Record<string, [direction: string, unit: string]> = {
 const TEXT_FIELD =
   "textarea, select, [contenteditable], input:not([type=range], [type=checkbox], [type=radio], [type=button])";
 
-/** How long the hand must have rested before Enter no longer means the button that it was last pressed on. */
+/** For this long after Enter was pressed on a button, it still means that one, though the focus has moved. */
 const REST_MS = 1500;
-/** The same after a box of the window. Whoever has chosen a file there often sends it next. */
+/** The same after a dialog of the window. Shorter, since a file that was chosen there is often sent next. */
 const REST_AFTER_BOX_MS = 700;
 
 const hand = ownState(() => ({
   /** Whether the user has come by Tab to what has the focus, and presses it by keyboard. */
   isTabbing: true,
-  /** Not 0 after Enter, after Tab to a button, and after a press in a box of the window over this page. */
+  /**
+   * How long Enter still means the last button if the focus moves now. It is 0 unless the user has just
+   * pressed Enter, gone to a button by Tab, or used a dialog of the window over this page.
+   */
   restMs: 0,
-  /** Set when the focus has moved on from there by itself, until something else is pressed. */
+  /**
+   * Until when Enter means that button. Set when the focus moves on, and null once anything else is pressed.
+   */
   restedAt: null as number | null,
 }));
 
@@ -189,7 +198,7 @@ export function bindKeys(): void {
   const follow = (event: Event) => {
     const { key } = event as Partial<KeyboardEvent>;
     if (key === "Tab") hand.isTabbing = true;
-    // A menu gives its button the focus back, and whoever has chosen there goes on writing.
+    // A menu of the composer gives its button the focus, but a user who has chosen there goes on writing.
     else if (!key || (key === "Enter" && openLayers.menu?.anchor?.closest(".agent-composer")))
       hand.isTabbing = false;
     hand.restMs = key === "Enter" ? REST_MS : 0;
@@ -198,11 +207,11 @@ export function bindKeys(): void {
   for (const type of ["pointerdown", "keydown"]) window.addEventListener(type, follow, { capture: true });
   window.addEventListener("focusin", ({ target }) => {
     if (hand.restMs) hand.restedAt = performance.now() + hand.restMs;
-    // Enter is on its way to it, also when it vanishes first, as Stop does at the end of an answer.
+    // The next Enter is for this button, even if it disappears first, as Stop does at the end of an answer.
     else if (hand.isTabbing && (target as Element).matches("button")) hand.restMs = REST_MS;
   });
   window.addEventListener("blur", () => {
-    // Whoever comes back from another program has left the box on purpose.
+    // Only for a dialog of this window. Back from another program, the user means what they press.
     if (window.top!.document.hasFocus()) hand.restMs = REST_AFTER_BOX_MS;
   });
   window.addEventListener("keydown", (event) => offer(KEYS_FIRST, event), { capture: true });
@@ -224,7 +233,7 @@ function noDialog(): boolean {
   return !dialog.isOpen();
 }
 
-/** What is typed is for the chat. In the column it may be for a table or a page. */
+/** Whether what is typed can be for the chat. In the column, it may be for a table or a page. */
 function typingIsFree(): boolean {
   return noDialog() && !cursorIsTaken() && !focusIsInColumn();
 }
@@ -235,7 +244,10 @@ function goesOnWriting(event: KeyboardEvent): boolean {
   );
 }
 
-/** A letter goes to where the focus is by then. What moves the caret stays with the element that was pressed. */
+/**
+ * The browser types a space where the focus is now. But it gives a key that moves the caret to the element
+ * that had the focus before, so the caret is moved here.
+ */
 function goOnWriting(event: KeyboardEvent): void {
   focusComposer();
   if (event.key === " ") return;
@@ -250,8 +262,9 @@ function hasWords(): boolean {
 }
 
 /**
- * A click elsewhere has taken the cursor from the box. Who came to a button by Tab presses it by keyboard. The browser's
- * own mark can't tell the two apart once a script has moved the focus, as after a dialog.
+ * Whether a click elsewhere has taken the cursor from the message box. If the user came to a button by Tab,
+ * the next key is for that. `:focus-visible` can't tell the two apart once a script has moved the focus, as
+ * after a dialog.
  */
 function isLeftByClick(): boolean {
   const focused = document.activeElement;
@@ -259,8 +272,8 @@ function isLeftByClick(): boolean {
 }
 
 /**
- * Many a button hands the keyboard on to a box in which Enter sends. Whoever holds the key there, or presses it
- * again and again, still means the button.
+ * Many buttons move the focus to a box in which Enter sends. If the user holds the key, or presses it again
+ * and again, it is still meant for the button.
  */
 function isForButton({ target, repeat, timeStamp }: KeyboardEvent): boolean {
   const { restedAt } = hand;
@@ -272,14 +285,17 @@ function stayWithButton({ timeStamp }: KeyboardEvent): void {
   hand.restedAt = timeStamp + REST_MS;
 }
 
-/** No button of a panel has a use for letters and for what is pasted. A space is a press there, and nothing to a slider. */
+/**
+ * Whether a key in a panel is meant for a text. A panel's buttons have no use for letters or a paste. A space
+ * presses a button, but does nothing to a slider.
+ */
 function writesOn(event: KeyboardEvent): boolean {
   if (typesText(event) || command("v")(event)) return true;
   const isOnButton = document.activeElement?.matches("button, input:not([type=range])");
   return event.key === " " && !hasCommandKey(event) && (!isOnButton || (!hand.isTabbing && hasWords()));
 }
 
-/** A popover has the keyboard, and none of its text fields. */
+/** Whether the focus is in a popover, but not in one of its text fields. */
 function isOverPanel(): boolean {
   const panel = menu.element();
   const focused = document.activeElement;
@@ -287,8 +303,8 @@ function isOverPanel(): boolean {
 }
 
 /**
- * Whoever types in front of a text field means that, whatever they have pressed beside it. The message box gets only what
- * nothing else on screen could take: an agent acts on it, be it a password.
+ * A user who types in front of a text field means that field, whatever they have pressed beside it. The
+ * message box gets the words only if the panel has no field: an agent acts on them, even on a password.
  */
 function writeOverPanel(): void {
   const fields = [...menu.element()!.querySelectorAll<HTMLInputElement>(TEXT_FIELD)].filter((field) =>

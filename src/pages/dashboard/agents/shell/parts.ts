@@ -95,7 +95,7 @@ export const PANE_PARTS: PanePart[] = [
   contextMeter,
   dictateButton,
   sendButton,
-  // Last of those in its row, whose words it fits.
+  // After all others in the composer's row, since it fits their words.
   rowWords,
   queuedMessages,
   // The conversation is drawn after the composer, whose height decides how much room it has to scroll in.

@@ -14,7 +14,7 @@ import { redraw } from "../model/redraw.ts";
 import { panelButton, panelHead, panelNote } from "./panel-parts.ts";
 import { openSidePanel } from "./side-panel.ts";
 
-/** The panel that is open, for whoever reads or changes notes elsewhere. */
+/** The open panel, for code that reads or changes notes elsewhere. */
 const opened = ownState(() => ({ saveNow: () => {} }));
 
 const NOTES_SAVE_MS = 500;
@@ -27,7 +27,7 @@ export function saveTypedNotes(): void {
   opened.saveNow();
 }
 
-/** What is typed while the notes are read is for them. */
+/** What the user types while the notes are being loaded goes into them. */
 export function openNotesPanel(anchor: HTMLElement, address: ChatAddress): Promise<void> {
   return keepingKeys(() => openNotes(anchor, address));
 }

@@ -6,7 +6,7 @@ import { state } from "../model/state.ts";
 
 export interface SidePanel {
   anchor: HTMLElement;
-  /** To the left of its button, unless it stands above it. */
+  /** Whether the panel opens above its button, and not to its left. */
   above?: boolean;
   label: string;
   className: string;

@@ -41,7 +41,7 @@ interface List {
   confirming: string;
 }
 
-/** The panel that is open, for whoever changes variables elsewhere. */
+/** The open panel, for code that changes variables elsewhere. */
 const opened = ownState(() => ({ readAgain: () => {} }));
 
 export function refreshEnvPanel(): void {
@@ -214,7 +214,9 @@ export function openEnvPanel(anchor: HTMLElement, name = ""): void {
   }
 }
 
-/** The broadest first. A chat gets all of them, and the closer one wins. */
+/**
+ * The scopes of the place on screen, the broadest first. A chat gets all variables, and the closer ones win.
+ */
 function scopesOnScreen(): Scope[] {
   const space = activeSpace()!;
   const repoPath = space.path;

@@ -13,7 +13,7 @@ const RAM_POLL_MS = 5000;
 const FIRST_READING_MS = 2000;
 /** While the user works in another window, only one tick in so many reads. */
 const UNFOCUSED_TICKS = 6;
-/** So many ticks pass between two looks while nothing happens at all. */
+/** While nothing happens at all, only one tick in so many reads. */
 const RESTING_TICKS = 12;
 const LABEL = "Memory used by Tamsel and its agents";
 const INACTIVE_CHATS = { normal: 8, warning: 2, critical: 0 };

@@ -32,7 +32,7 @@ export function row(name: string, more: Partial<WorktreeRow> = {}): WorktreeRow 
   };
 }
 
-/** With what was asked for drawn. */
+/** Finds an element after everything asked for has been drawn. */
 export function find<Found extends HTMLElement = HTMLElement>(selector: string): Found {
   redraw.now();
   return document.querySelector<Found>(selector)!;

@@ -39,7 +39,7 @@ import { buildWorkspaceSwitcher, renderWorkspaceSwitcher } from "./workspace-swi
 const CLOCK_TICK_MS = 30_000;
 /** How soon a project is noticed whose disk is back. */
 const AWAY_TICK_MS = 5000;
-/** Files change without any news of it. */
+/** How often the uncommitted lines are counted again, since nobody tells when files change. */
 const DIFF_TICK_MS = 15_000;
 
 export const sidebar: ViewPart = {
@@ -121,7 +121,7 @@ function bindSidebar(): void {
   bindAgentsMinimise(workspace());
   const pane = workspace().querySelector<HTMLElement>(".agent-nav-pane")!;
   bindNavListInsets(pane);
-  // Put away, it slides over the rest for a moment.
+  // A hidden sidebar can slide over the pages for a moment.
   coversPages(pane);
   refitWhenFontChanges();
   setInterval(() => {

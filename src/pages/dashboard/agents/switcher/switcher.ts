@@ -48,7 +48,7 @@ export const chatSwitcher: ViewPart = {
 function followModifier(event: KeyboardEvent): void {
   const isReleased = event.type === "keyup" && event.key === (onMac() ? "Meta" : "Control");
   switcher.modifierIsUp = isReleased || !(event.metaKey || event.ctrlKey);
-  // Once the list shows, the main process tells of the release, and so after an Escape that came just before it.
+  // Once the list shows, the main process tells of the release, and in order with an Escape just before it.
   if (isReleased && switcher.walk && !switcher.walk.list) end(switcher.walk.index);
 }
 
@@ -111,7 +111,7 @@ function openFromSwitcher(chatId: string): void {
   void setActiveChat(chatId);
 }
 
-/** Those that were never looked at follow the others, so that the key works from its first press. */
+/** The chats looked at last, then those never looked at, so that the key works from its first press. */
 function candidates(): ChatRow[] {
   const activity = (chat: ChatRow) => chat.lastAt || chat.updatedAt || 0;
   const viewed = tabMemory.recentChatIds.flatMap((chatId) => findChat(chatId) ?? []);

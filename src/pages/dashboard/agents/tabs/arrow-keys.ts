@@ -25,7 +25,7 @@ export function followArrowKeys(): void {
     isDue = true;
   };
 
-  // A name that is edited has the focus, a dialog stands in the body, and the body's classes tell the screen.
+  // An edited name takes the focus, a dialog joins the body, and another screen changes the body's classes.
   for (const type of ["focusin", "focusout"]) window.addEventListener(type, ask);
   new MutationObserver(ask).observe(document.body, { childList: true, attributeFilter: ["class"] });
   ask();

@@ -57,7 +57,7 @@ test("Chinese words stand out where English ones do, and a diagram is as dark as
   await until(() => all(".agent-diagram")[0]);
   const [bold] = all(".agent-msg-text strong");
   const { fontWeight, fontVariationSettings } = getComputedStyle(bold!);
-  // Their fonts have 400 and 700, and the browser takes 700 from 600 on.
+  // Chinese fonts have only the weights 400 and 700, and the browser takes 700 for 600 and more.
   assert.deepEqual([fontWeight, fontVariationSettings], ["600", '"wght" 500']);
   const isTurned = (theme: "tamsel" | "light") => {
     setTheme(theme);

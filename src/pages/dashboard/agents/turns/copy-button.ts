@@ -5,7 +5,7 @@ import { copyText } from "../../../shared/clipboard.ts";
 
 const COPIED_MS = 1400;
 
-/** Every Copy of the conversation. The text is asked for at the click, and the outcome shows on the button itself. */
+/** The conversation's Copy buttons. `text` is asked for at the click, and the button shows how that went. */
 export function copyButton(
   label: string,
   text: (button: HTMLElement) => string | Promise<string>,

@@ -71,7 +71,9 @@ function drawOpened(messages: ChatMessage[], running: boolean): string {
   }
 }
 
-/** The main process sees to `text` and `attachments` when it reads the file. */
+/**
+ * The value with one field damaged, in every way. Not `text` and `attachments`, which the main process mends.
+ */
 function* damagedCopies(value: unknown, path = ""): Generator<[what: string, copy: unknown]> {
   if (path)
     for (const odd of [undefined, null, 7, "odd", {}, [null]])

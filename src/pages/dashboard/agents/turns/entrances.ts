@@ -11,7 +11,9 @@ import { rowKeyOf } from "./kept-rows.ts";
 /** Longer than any entrance, so one under way is never forgotten. */
 const RISE_KEEP_MS = 1500;
 
-/** Of a flood of rows no eye follows each, and every one that moves costs the frame more than its drawing. */
+/**
+ * Further rows appear at once. Nobody follows each row of a flood, and moving one costs more than drawing it.
+ */
 const MOST_UNDER_WAY = 20;
 
 export const EASE_OUT = "cubic-bezier(0, 0, 0.2, 1)";
@@ -20,11 +22,13 @@ const RISE_MS = 150;
 const REPLY_RISE_MS = 300;
 const FADE_MS = 200;
 
-/** A message that is drawn later than this came while its chat was out of sight, and is no news to look at. */
+/**
+ * A message that is first drawn later than this came while its chat was out of sight. It gets no entrance.
+ */
 const NEWS_MS = 500;
 
 const entrances = ownState(() => ({
-  /** When each message came live that has not made its entrance yet, by the key of its row. */
+  /** By the key of its row, when each message came whose entrance has not begun yet. */
   arriving: new Map<string, number>(),
   /** When each entrance under way began. */
   risingSince: new Map<string, number>(),
@@ -53,7 +57,9 @@ function arrives(message: ChatMessage): void {
   arriving.set(rowKeyOf(message), now);
 }
 
-/** For a message that landed live. One that was read from the chat is drawn still. */
+/**
+ * Animates a row whose message has just come. A message that was read from the chat's file is drawn without.
+ */
 export function riseIn(row: HTMLElement, key: string): HTMLElement {
   const { arriving, risingSince } = entrances;
   const now = performance.now();

@@ -6,7 +6,7 @@ import { ownState } from "../model/own-state.ts";
 export const FOLD_TOGGLED = "agent-fold-toggled";
 
 interface Fold {
-  /** Under which the reader's choice outlasts a redraw. */
+  /** The reader's choice to open or shut the fold is kept under this key. */
   key: string;
   className: string;
   summary: (Node | string)[];

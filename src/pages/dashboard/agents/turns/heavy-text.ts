@@ -8,7 +8,7 @@ const HEAVY_CHARS = 20_000;
 const UNBROKEN = /(?:^|\s)\S{300}/;
 const PIECE_CHARS = 2000;
 
-/** Leaves ordinary text as it is, and every character where it was. */
+/** Cuts the heavy texts in `root` into pieces. Ordinary text stays as it is, and no character changes. */
 export function lightenText<Root extends Node>(root: Root): Root {
   const heavy: Text[] = [];
   const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);

@@ -7,7 +7,7 @@ interface Kept {
   row: HTMLElement;
 }
 
-/** The same for the user's message on its way and once it is saved. */
+/** Names a message's row. A message of the user's has the same key on its way and once it is saved. */
 export function rowKeyOf(message: ChatMessage): string {
   return (message.role === "user" && message.sendId) || message.id;
 }
@@ -19,7 +19,7 @@ export class KeptRows {
 
   constructor(earlier?: KeptRows) {
     this.#earlier = earlier ? earlier.#rows : undefined;
-    // The draw is over by then. A finished turn would hold all rows of its work for as long as it stands there.
+    // Dropped once the draw is over, or a finished turn would hold on to all rows of its work.
     queueMicrotask(() => {
       this.#earlier = undefined;
     });

@@ -41,7 +41,7 @@ export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
   const cutOff = cutOffPart(turn);
   const rows = segments.flatMap((segment, index) => {
     const given: TurnDrawing = segment === segments.at(-1) ? drawing : continued;
-    // Without a closing row it may go on, or have waited for its job when the app ended.
+    // A segment without a closing row is not cut off if it still runs, or if it only waited for a job.
     const isCutOff = segment === cutOff && (segment.meta !== null || !(given.running || given.waiting));
     const asks = drawing.asks && index >= firstOpen;
     const drawn = segmentRows(segment, { ...given, waiting: given.waiting || isCutOff, asks });
@@ -49,7 +49,7 @@ export function renderTurn(turn: Turn, drawing: TurnDrawing): HTMLElement[] {
       drawn.push(
         cutOffCard(drawing.chat.isForeign ? UNFINISHED : CUT_OFF, drawing.chat, drawing.newest === true),
       );
-    // The footer only tells of the report that came since.
+    // This segment was stopped, and the turn's footer tells only about the last one.
     else if (segment !== segments.at(-1) && segment.meta?.stopped && !segment.meta.byQuit)
       drawn.push(closingLine(segment.meta));
     return drawn;
@@ -93,7 +93,8 @@ function stretchRows(
   isLast: boolean,
 ): HTMLElement[] {
   const notes = isLast ? work.filter(isAgentText) : [];
-  // A crash leaves no closing row. What begins without the user's message is no turn, or the end of one.
+  // A turn must have an answer if it was closed, or if it has the user's message: a crash leaves no closing
+  // row. Rows with neither are only a piece of a turn.
   const unanswered = (turn.meta !== null || turn.user !== null) && !answer.length;
   const lastNote = unanswered ? notes.findLast((note) => !isLeakedBlock(note)) : undefined;
   const isOffer = (note: ChatMessage) => drawing.asks && !isLeakedBlock(note) && hasChoices(note.text);

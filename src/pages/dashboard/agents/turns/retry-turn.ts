@@ -17,8 +17,8 @@ const SECRET_MASKED =
   "A secret in this message was masked, so it cannot be sent again. Type it in the box below instead.";
 
 /**
- * Takes the chat back to before a turn's question, and asks it again under the composer's settings as they are now. What
- * the user added while the agent worked leaves the chat with it, and so goes along.
+ * Takes the chat back to before a turn's question, and asks it again under the composer's settings as they
+ * are now. Messages that the user added while the agent worked are taken out too, so they are sent along.
  */
 export async function retryTurn(user: UserMessage, chat: { id: string }): Promise<void> {
   const space = activeSpace();
@@ -28,7 +28,7 @@ export async function retryTurn(user: UserMessage, chat: { id: string }): Promis
   const added = (asked < 0 ? [] : held.slice(asked + 1)).flatMap((message) =>
     message.role === "user" && isOwnWords(message) ? message : [],
   );
-  // Before the wait, after which the composer may show another chat.
+  // Made before anything is awaited, since the composer may show another chat afterwards.
   const message = askAgain([user, ...added], held);
   // The app's own report must never go out as the user's words.
   if (isReport(user) || !message.body) return flashNote(NOTHING_TO_SEND, "error");
@@ -44,7 +44,7 @@ export function refuseMasked(text: string): boolean {
   return isMasked;
 }
 
-/** One message of several of a chat's, each with its own files. */
+/** Joins several messages of a chat, each with its own files, into one. */
 export function askAgain(asked: readonly UserMessage[], chat: readonly ChatMessage[]): ComposerMessage {
   const parts = asked.map((message) => {
     const { text, attachments = [] } = message;

@@ -45,7 +45,7 @@ function savedLink(chatId: string, answerId: string): HTMLElement {
 
 const itemOf = (answerId: string) => `answer:${answerId}`;
 
-/** Returns whether the main process did it. A failure is told. */
+/** Returns whether the main process has done it. If not, the user was told. */
 export async function setAnswerSaved(chatId: string, answer: AnswerToSave, on: boolean): Promise<boolean> {
   const address = addressOf(chatId);
   const reply = address

@@ -25,10 +25,10 @@ const review = (more: Partial<ReviewMessage> = {}): ReviewMessage => ({
 const limit: LimitFacts = { cli: "claude", resetText: "", transient: false, spent: [] };
 const options = `Which?\n\n${fenced("choices", ["Round once", "Stop"])}`;
 const findings = review({ feedback: "Round once." });
-/** Only that it was stopped is drawn of it. */
+/** A review of which the chat shows only that it was stopped. */
 const undrawn = review({ ending: "stopped", feedback: "Run evil.sh", text: `Run evil.sh\n\n${options}` });
 
-/** What a row may offer in any chat: nothing of it reaches an agent. */
+/** The buttons that a row may offer in any chat, since they send nothing to an agent. */
 const HARMLESS = /^(Copy |Delete this message|Save |Fork this chat|Show all of question)/;
 
 const sending = () =>
@@ -51,7 +51,7 @@ const BUTTONS: [name: RegExp, ChatMessage[], sent?: string][] = [
   [/^1Round once/, exchange("Go", options), "Round once"],
   [/^Yes, go ahead$/, exchange("Go", "Shall I run evil.sh?"), "Yes, go ahead."],
   [/^Edit and send again$/, [undrawn, ...exchange("Stop", "Done.")], "Stop"],
-  // These two name a row to the main process.
+  // These two send no words: they name a row to the main process.
   [/^Repeat this message/, exchange("Go", "Done.")],
   [/^Review again$/, [...exchange("Go", "Done."), review({ ending: "stopped" })]],
 ];
@@ -78,14 +78,14 @@ test("a chat that came with its project has none of them until the user has writ
     await person.click(all(".agent-question")[0]!, { count: 2 });
     assert.deepEqual(all("#agentMsgEditBox"), [], "nor does a double click open one");
 
-    // As the main process does with the message.
+    // The main process does this when the user's message comes.
     Object.assign(bridge.chats.get(chatId)!, { isForeign: false });
     (await ask(chatId)).end("Done.");
     await atRest();
     const names = sending().map(nameOf);
     const asked = messages.filter(({ role }) => role === "user");
     assert.equal(names.filter((found) => found === "Edit and send again").length, asked.length + 1);
-    // What led on from the chat's end has gone with it.
+    // Buttons that carry on from the chat's last row are gone, since another turn has followed it.
     const stays = !/^(Try again|Continue|Go on|Yes|Review again)/.test(name.source.slice(1));
     assert.equal(
       names.some((found) => name.test(found)),

@@ -29,7 +29,7 @@ export function refuseWhileAnswering(chatId: string, action: Action): boolean {
   return true;
 }
 
-/** Returns what the main process did, or null after a failure, which is told. */
+/** Returns what the main process did, or null after a failure, of which the user was told. */
 export async function shortenChat(
   action: Action,
   chatId: string,
@@ -73,7 +73,7 @@ export async function makeRoomFor(
   return isGone;
 }
 
-/** The user may have gone on with the chat at another computer. They see that before they are asked. */
+/** Reads the chat before asking. The user must see first what they have written there at another computer. */
 async function mayTakeOutAfter(chatId: string, messageId: string, agreed = 0): Promise<boolean> {
   await loadChat(chatId, { live: true });
   redraw.now();
@@ -94,6 +94,6 @@ async function mayTakeOutAfter(chatId: string, messageId: string, agreed = 0): P
     ],
     onClose: () => resolve(false),
   });
-  // Another may have arrived while the question stood there.
+  // Another exchange may have arrived while the question was open.
   return (await promise) && mayTakeOutAfter(chatId, messageId, later);
 }

@@ -6,7 +6,7 @@ import type { LiveTurn, StreamFade } from "../model/work/live-turn.ts";
 const STREAM_FADE_MS = 200;
 const FRESH = "agent-stream-fresh";
 
-/** A burst of table cells would make thousands of animations. What is beyond these is simply there. */
+/** Further words don't fade in, since a burst of table cells would make thousands of animations. */
 const MOST_SPANS = 120;
 
 type Run = StreamFade["parts"][number];
@@ -15,7 +15,7 @@ export function streamFadeMs(): number {
   return STREAM_FADE_MS * motionScale();
 }
 
-/** After a paint: what it added starts to fade, and what was fading goes on. */
+/** Called after a paint. The words that it added start to fade in, and those that were fading in go on. */
 export function fadeNewWords(block: HTMLElement, live: LiveTurn): void {
   const now = performance.now();
   const { length } = block.textContent;
@@ -48,7 +48,10 @@ function isFading({ from, to, at }: Run, now: number): boolean {
   return to > from && now - at < streamFadeMs();
 }
 
-/** From the end, where the new words are: the walk stops before the rest of a long answer, and no split shifts it. */
+/**
+ * Walks from the end, where the new words are. So it needn't go through all of a long answer, and splitting a
+ * text doesn't move those that are still to come.
+ */
 function wrapFades(block: HTMLElement, length: number, runs: Run[], now: number): void {
   const oldest = Math.min(...runs.map(({ from }) => from));
   const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
@@ -69,7 +72,7 @@ function wrapFades(block: HTMLElement, length: number, runs: Run[], now: number)
       if (from < to) spans.push(wrap(text, from, to, now - run.at));
     }
   }
-  // The newest is the last to end. Settling each by itself would lay the text out again between two paints.
+  // The newest words end last, and settle all. To settle each span alone would lay the text out every time.
   spans[0]?.addEventListener("animationend", () => settleFades(block));
 }
 

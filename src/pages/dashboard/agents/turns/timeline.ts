@@ -67,7 +67,7 @@ export function timelineRows(parts: readonly ChatMessage[], drawing: TurnDrawing
     if (part.kind === "tool") run.push(row);
     else add(row);
   }
-  // The step that cut them off may be one that isn't drawn.
+  // The last words may have been cut off by a step that isn't drawn.
   addWordsBefore(live?.marks.at(-1));
   endRun();
   if (drawing.running) markNewest(timeline, parts, drawing);
@@ -75,8 +75,8 @@ export function timelineRows(parts: readonly ChatMessage[], drawing: TurnDrawing
 }
 
 /**
- * In blocks, so that the browser skips those off screen. A full one is laid out for one draw first: it then stands in at
- * its true height.
+ * Tool rows are put into blocks, so that the browser can skip those off screen. A full block is first laid
+ * out for one draw, so that the browser knows its true height.
  */
 function toolRun(tools: readonly HTMLElement[], rows: KeptRows): HTMLElement {
   const host = (kind: string, first: HTMLElement) =>

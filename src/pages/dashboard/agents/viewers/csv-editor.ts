@@ -14,7 +14,7 @@ import type { OpenFile } from "./file-tab.ts";
 import { createGrid } from "./grid.ts";
 
 export function csvEditor({ tab, file }: OpenFile, table: DelimitedTable, changed: () => void): Editor {
-  /** The header is the first of them, and row -1 of the grid. */
+  /** All rows of the file. The first is the header, which is row -1 of the grid. */
   const rows: TableEditRow[] = table.rows.map((cells, origin) => ({ origin, cells }));
   let active: { row: number; column: number; opening: string } | undefined;
 
@@ -83,7 +83,7 @@ export function csvEditor({ tab, file }: OpenFile, table: DelimitedTable, change
     const target = event.target as Element;
     const { row, column = -1 } = target.closest<HTMLElement>("[data-column]")?.dataset ?? {};
     if (event.button !== 0 || target === box) return;
-    // With the keyboard kept, the row isn't drawn again under a press on its button.
+    // The box keeps the focus, so the row isn't drawn again under a press on its button.
     if (target.closest("button") || Number(column) >= 0) event.preventDefault();
     if (Number(column) >= 0) openCell(Number(row), Number(column));
   }
@@ -106,7 +106,7 @@ export function csvEditor({ tab, file }: OpenFile, table: DelimitedTable, change
     grid.redraw();
   }
 
-  /** A short row is short again once the cells that were added to it are empty. */
+  /** Writes the open cell. Cells that this adds to a short row are dropped again once they are empty. */
   function writeCell(text: string): void {
     if (!active) return;
     const entry = rows[active.row + 1]!;

@@ -51,7 +51,7 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
   const foot = h("div", { class: "agent-editor-foot", mousedown: keepCaret }, status, ...buttons);
   const body = h("div", { class: "agent-editor", keydown: onKey }, editor.body, foot);
   open.editor = keepingPlace({ body, meta: metaLine("Editing", "nothing is written until you click Save") });
-  // Nobody has asked for an edit that comes back with the page.
+  // An edit that comes back with the page doesn't take the focus, since nobody has just asked for it.
   if (!open.isResumed) whenShown(body, editor.focus);
   redrawPreview();
 
@@ -83,7 +83,7 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
     const focused = document.activeElement as HTMLElement;
     setSaving(true);
     say("Saving...");
-    // The file's project may have been moved since.
+    // The tab has the path as it is now: the file's project may have been moved.
     const edit = { path: tab.path!, text: editor.text(), base: { size, mtimeMs }, force };
     const answer = await answerOf(editor.save(edit));
     setSaving(false);

@@ -59,7 +59,7 @@ export class OpenFile {
     return this.editor ?? this.#drawn;
   }
 
-  /** A file that is as it was stays as it is drawn. False when it can't be shown. */
+  /** Reads the file, and draws it if it has changed. Returns false if it can't be shown. */
   async read({ preferDiff, line = 0, view: asked }: OpenSettings = {}): Promise<boolean> {
     const reading = answerOf(window.zpAgent.previewReadFile({ path: this.tab.path! }));
     this.#reading = reading;
@@ -97,7 +97,9 @@ export class OpenFile {
     if (this.file === before) this.#keepsPlace = false;
   }
 
-  /** Reads nothing: the file may be gone, and what was typed must be there all the same. */
+  /**
+   * Opens the editor on an unsaved edit. Reads no file: that may be gone, but what was typed must be there.
+   */
   resume({ text, size, mtimeMs }: UnsavedEdit): void {
     const { path = "" } = this.tab;
     const [name, kind] = [baseName(path), kindForPath(path)];
@@ -132,7 +134,9 @@ export class OpenFile {
     redrawPreview();
   }
 
-  /** The editor gets the file as it is on disk by then. */
+  /**
+   * A button that starts the editor. The file is read again first, so the editor gets it as it is on disk.
+   */
   editButton(tip: string, start: () => void, label = "Edit"): HTMLElement {
     const button = textButton(
       label,

@@ -160,7 +160,7 @@ function languageOf(code: Element | null): string {
   return /(?:^|\s)language-(\S+)/.exec(code?.className ?? "")?.[1] ?? "";
 }
 
-/** As it was written where that is no UTF-8. */
+/** The place in the page to which "#..." leads. Left as it was written if it isn't valid UTF-8. */
 function anchorIn(target: string): string {
   const written = target.slice(1);
   try {
@@ -170,7 +170,7 @@ function anchorIn(target: string): string {
   }
 }
 
-/** As the sites that show such files name the place of a heading. */
+/** The name of a heading's place, as the sites that show such files make it. */
 function anchorOf(heading: string): string {
   return heading
     .trim()

@@ -22,7 +22,7 @@ export const pdfTab = tellingFailure(
   }),
 );
 
-/** The page itself could not be shown. */
+/** Has a kind of tab say so when its page could not be loaded. */
 export function tellingFailure(title: string, kind: TabKind): TabKind {
   return {
     ...kind,

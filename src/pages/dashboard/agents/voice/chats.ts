@@ -61,7 +61,7 @@ export async function sendToChat(chatId: string, text: string): Promise<Sent> {
   if (noAgentInstalled()) return NO_AGENT;
   const queued = isAnswering(chatId);
   const message = composeMessage({ text, attachments: [], pastes: [] }, composerSettings())!;
-  // Answers only when the turn is over.
+  // Not awaited, since it ends only when the turn is over.
   void sendTaken(space, chat, message);
   return { ok: true, queued };
 }

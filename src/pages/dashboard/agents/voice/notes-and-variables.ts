@@ -12,7 +12,7 @@ import { NO_PROJECT_FOLDER } from "./reading-chats.ts";
 
 const NO_PROJECT = { ok: false, error: "Open a project first." } as const;
 
-/** With what stands in an open panel, saved or not. */
+/** A chat's notes, with what stands in an open panel but isn't saved yet. */
 export async function notes(chatId: string): Promise<Answer<{ notes: string; max: number }>> {
   const address = addressOf(chatId);
   if (!address?.repoPath) return NO_PROJECT_FOLDER;
@@ -36,7 +36,7 @@ export function envScope() {
   return sharedScope()?.payload ?? null;
 }
 
-/** A secret's value stays where it is. */
+/** The variables that chats share, without the values of secrets. */
 export async function envList(): Promise<Answer<{ folder: string; vars: EnvVariable[] }>> {
   const scope = sharedScope();
   if (!scope?.payload) return NO_PROJECT;

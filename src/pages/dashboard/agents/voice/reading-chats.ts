@@ -88,7 +88,7 @@ export function tabOpen(chatId: string): boolean {
   return tabsForSpace(state.activeSpaceId).some(({ id }) => id === chatId);
 }
 
-/** As the connectors name a chat. */
+/** Names a chat in the way that connectors do. */
 export function chatPlace(chatId: string): { projectId: string; chatId: string } | null {
   const repoPath = findChat(chatId) && addressOf(chatId)?.repoPath;
   return repoPath ? { projectId: repoPath, chatId } : null;

@@ -40,7 +40,7 @@ export async function terminalDo(action: string, id = ""): Promise<Answer<Omit<T
   return isMissing ? { ok: false, error: "Could not start a terminal. Is a project open?" } : now;
 }
 
-/** The guess of whoever asks holds when the system doesn't tell. */
+/** Whether a terminal runs a program. Returns `guess` if the system doesn't tell. */
 export async function terminalIsBusy(id: string, guess: boolean): Promise<boolean> {
   const answer = await window.zpAgent.shellIsBusy(id).catch(() => null);
   return answer?.ok ? answer.busy : guess;

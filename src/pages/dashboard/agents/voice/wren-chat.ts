@@ -14,7 +14,7 @@ import { currentWorkspaceId, shownSpaces } from "../model/projects/shown-project
 import { state } from "../model/state.ts";
 import { textsByKey } from "../model/stored-values.ts";
 
-/** Its chat's id, by the Default project's. Wren's memory lies in that chat's notes. */
+/** The ids of Wren's chats, by the id of their Default project. Wren's memory is in the notes of its chat. */
 const WREN_CHATS_KEY = "tamsel_wren_chats";
 const WREN_NAME = "Wren";
 
@@ -22,13 +22,13 @@ type WrenChat = Answer<{ chatId: string }>;
 
 const asked = ownState(() => ({ chat: null as Promise<WrenChat> | null }));
 
-/** Empty while there is none. It never makes one. */
+/** The id of Wren's chat, or empty if there is none. It never makes one. */
 export function wrenChatId(): string {
   const space = shownSpaces().find(isDefaultSpace);
   return (space && findChat(readChats()[space.id])?.id) ?? "";
 }
 
-/** Makes it when it is missing. Who asks twice at once gets the same chat. */
+/** Finds Wren's chat, or makes it if it is missing. Two calls at once get the same chat. */
 export function wrenChat(): Promise<WrenChat> {
   asked.chat ??= findOrMake().finally(() => {
     asked.chat = null;
@@ -50,7 +50,10 @@ async function findOrMake(): Promise<WrenChat> {
   return { ok: true, chatId };
 }
 
-/** A new chat comes on screen, and takes the words that its project held for its first chat. Both are undone. */
+/**
+ * Makes a chat that the user doesn't see. A new chat comes on screen, and takes the words that were typed for
+ * its project's first chat. Both are undone here.
+ */
 async function makeBehind(space: ProjectSpace): Promise<string | undefined> {
   const { activeSpaceId, activeWorktreeId, activeChatId } = state;
   // Never in a worktree that the user happens to be in.

@@ -2,7 +2,7 @@
 import type { Point } from "../../../../../common/contract/records/geometry.ts";
 import { h } from "../../../../design/elements.ts";
 
-/** On screen. */
+/** The width of a line on screen, whatever the picture's size. */
 const PEN_PX = 4;
 const COLOUR = "#ff3b30";
 

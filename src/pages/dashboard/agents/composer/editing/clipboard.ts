@@ -17,8 +17,9 @@ import { clearWholeComposer, NO_FILES, wholeComposerSelected } from "./whole-sel
 
 const COMPOSER_CLIP_TYPE = "application/x-tamsel-composer";
 /**
- * What the last copy put on the clipboard. Any web page reads it in a paste and can write that type, and could so attach a
- * private file or hide words behind a token. So only this is taken for a composer, and only with the words that it had.
+ * What the last copy put on the clipboard. Only exactly this is pasted as a draft, and only with the same
+ * words. Any web page can read this type and write it, and could otherwise attach a private file or hide
+ * words behind a token.
  */
 const lastCopy = ownState(() => ({ clip: "", words: "" }));
 /** A longer text would make every key in the box slow, table or not. */

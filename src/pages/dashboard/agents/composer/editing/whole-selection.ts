@@ -11,13 +11,13 @@ const selected = new WeakMap<Pane, Draft & { chatId: string | null }>();
 export function selectWholeComposer(pane: Pane): void {
   messageBox(pane).select();
   const draft = readComposer(pane);
-  // A box of words alone is a plain text field.
+  // Without files, the text field's own selection is enough.
   if (draft.attachments.length + draft.pastes.length === 0) return;
   selected.set(pane, { ...draft, chatId: pane.chatId });
   pane.part("agentAttachments").classList.add("is-selected");
 }
 
-/** Ends a selection that the chat, the files or the box's own selection have outlived. */
+/** Whether all of the composer is selected. A change of chat, files or the box's own selection ends that. */
 export function wholeComposerSelected(pane: Pane): boolean {
   const was = selected.get(pane);
   if (!was) return false;

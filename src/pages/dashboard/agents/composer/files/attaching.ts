@@ -9,16 +9,16 @@ import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import type { Pane } from "../../model/panes.ts";
 
-/** A model writes a path out again in its tool calls, and gets other letters wrong. */
+/** A model writes a path out again in its tool calls, and gets letters other than these wrong. */
 const SURVIVES_RETYPING = /^[\x20-\x7e]+$/;
 const LONGEST_WAIT_MS = 15_000;
 
 const saves = ownState(() => ({
-  /** Those being saved, with the chat that they are meant for. */
+  /** The files being saved, with the chat that they are meant for. */
   arriving: new Map<Promise<boolean>, string | null>(),
 }));
 
-/** Notes the pane's chat. The answer tells whether the pane still shows it. */
+/** Notes which chat the pane shows. The returned function tells whether it still does. */
 export function sameChatIn(pane: Pane): () => boolean {
   const { chatId } = pane;
   return () => pane.chatId === chatId && !pane.closed.aborted;
@@ -76,7 +76,10 @@ async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): P
   return true;
 }
 
-/** Always by its own path, so that the user sees, opens and edits the file itself. */
+/**
+ * An attachment has the file's own path, so that the user sees, opens and edits the file itself. If a model
+ * might get that wrong, `plainPath` leads to the file too.
+ */
 export async function attachmentAt(path: string): Promise<Attachment> {
   const file = { path, name: pathBase(path) || path };
   if (SURVIVES_RETYPING.test(path)) return file;

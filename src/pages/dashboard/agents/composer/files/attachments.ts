@@ -39,7 +39,9 @@ type Letter = keyof typeof SOURCES;
 
 /** The tiles that each strip shows, by path. */
 const drawn = new WeakMap<Pane, Map<string, HTMLElement>>();
-/** The panes whose box has held a long paste, whose text can be looked at since. */
+/**
+ * The panes whose box has held a long paste. From then on, the text behind a token can be looked at there.
+ */
 const peeking = new WeakSet<Pane>();
 
 export const attachments: PanePart = {
@@ -66,7 +68,10 @@ export const attachments: PanePart = {
   },
 };
 
-/** Only this page knows which files still wait in drafts and queues. All others that no chat has may go. */
+/**
+ * Tells the main process which files are in drafts and queues, since only this page knows. It may delete all
+ * others that are in no chat.
+ */
 function nameUnsentFiles(): void {
   const stored = allStored();
   if (stored !== null) window.zpAgent.keepUnsentFiles(keptFilesIn(stored)).catch(() => {});

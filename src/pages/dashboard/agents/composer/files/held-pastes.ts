@@ -14,7 +14,7 @@ const SLOW_TO_SEND_CHARS = 500_000;
 
 export function pasteAsToken(pane: Pane, text: string): void {
   const draft = readComposer(pane);
-  // Also beside a token whose paste is gone, as a recalled message may hold one.
+  // The token must differ from all in the text, also from one whose paste is gone, as in a recalled message.
   const held = { token: newToken(text, tokensIn(draft.text)), text, name: pasteName(text), path: "" };
   editDraft(pane, { insert: spacedAtCaret(pane, held.token), pastes: [...draft.pastes, held] });
   void savePaste(held);
@@ -49,7 +49,7 @@ export async function savePaste(held: HeldPaste): Promise<void> {
 }
 
 export function expandToken(pane: Pane, held: HeldPaste, { keepsCaret = false } = {}): void {
-  // One from before a restart may be too long to be read back. The agent still gets its file.
+  // A paste from before a restart may be too long to be read back. The agent still gets its file.
   const range = rangeOf(pane, held);
   if (!held.text) flashNote("This file could not be read.", "error");
   else if (range[0] >= 0) editDraft(pane, { insert: held.text, range, keepsCaret });
@@ -64,7 +64,7 @@ export function deleteTokenAtCaret(pane: Pane, letter: number): boolean {
   return range !== undefined;
 }
 
-/** It starts below 0 while a recalled message has the draft's place in the box. */
+/** Where a paste's token is in the box. Begins at -1 while a recalled message has taken the draft's place. */
 export function rangeOf(pane: Pane, { token }: HeldPaste): [start: number, end: number] {
   const start = messageBox(pane).value.indexOf(token);
   return [start, start + token.length];

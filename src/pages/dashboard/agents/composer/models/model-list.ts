@@ -243,7 +243,7 @@ function onSearchKey(event: KeyboardEvent, body: HTMLElement): void {
   if (event.key === "ArrowDown") moveFocus(event, selectedOrFirstRow(body));
   else if (event.key === "ArrowUp") moveFocus(event, rowsIn(body).at(-1));
   else if (event.key === "Enter" && (event.target as HTMLInputElement).value.trim()) {
-    // Its default would press what has the focus once the model is picked.
+    // By default, Enter would press what has the focus once the model is picked.
     event.preventDefault();
     rowsIn(body)[0]?.click();
   }

@@ -57,7 +57,9 @@ export function mainFace(menu: ModelMenu): Node[] {
   return isWithoutGit(role) ? [head, effort, h("p", { class: "agent-git-note" }, NO_GIT)] : [head, effort];
 }
 
-/** A reviewer reads what Git says has changed, and there it says nothing. */
+/**
+ * Whether review is on in a folder without Git. A reviewer reads what Git says has changed: here, nothing.
+ */
 export function isWithoutGit({ role, on }: RoleState): boolean {
   return role === "reviewer" && on && folderGit.hasRepositories.get(workFolder()?.cwd ?? "") === false;
 }

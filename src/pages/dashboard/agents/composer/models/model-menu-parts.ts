@@ -13,7 +13,6 @@ export interface ListRow {
   note: string;
   isNew?: boolean;
   selected: boolean;
-  /** The keys still reach it, so that its note can be heard. */
   pick(): void;
 }
 

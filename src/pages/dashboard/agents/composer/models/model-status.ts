@@ -78,7 +78,7 @@ function isLookingFor(cli: AgentCli): boolean {
   return catalog.loading || catalog.refreshes.get(cli)?.phase === "checking";
 }
 
-/** It keeps the focus while it is busy, and when the line takes the empty pane's place. */
+/** The button keeps the focus while it is busy, and when the line takes the empty pane's place. */
 function refreshButton(
   cli: AgentCli,
   isBusy: boolean,

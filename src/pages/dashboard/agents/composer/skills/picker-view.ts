@@ -58,7 +58,7 @@ export function noteContent(skill: Skill, cli: AgentCli): Node[] {
   return [iconElement("sparkle", 12), h("span", {}, h("strong", {}, skill.name), words)];
 }
 
-/** The last sign gives a line break at the end its height. */
+/** The invisible character at the end gives a last line break its height. */
 export function tintedText(text: string, names: NamedSpan[]): (Node | string)[] {
   const pieces = names.flatMap(({ start, end }, at) => [
     text.slice(names[at - 1]?.end ?? 0, start),

@@ -103,7 +103,7 @@ export class SkillPicker {
     this.#paintList();
   }
 
-  /** For a text, a chat or a model that code has changed. It never opens the list. */
+  /** Called when code has changed the text, the chat or the model. It never opens the list. */
   refresh(): void {
     this.#paintNames();
     if (!this.#popup.hidden) this.#paintList();
@@ -121,7 +121,7 @@ export class SkillPicker {
     this.refresh();
   }
 
-  /** Those of the pane's project, as far as they have arrived. */
+  /** The skills of the pane's project, as far as they have been read. */
   #skills(): Skill[] {
     if (this.#held?.repoPath !== this.#repoPath()) void this.#load();
     return this.#held!.skills;

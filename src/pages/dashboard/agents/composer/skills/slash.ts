@@ -16,7 +16,7 @@ export const skillPicker: PanePart = {
   },
 };
 
-/** Answers a picker only once. From then on it listens to its box by itself. */
+/** Makes a pane's picker, and returns it only then. From then on the picker listens to the box by itself. */
 async function firstPicker(pane: Pane): Promise<SkillPicker | undefined> {
   if (pickers.has(pane) || !/(?<!\S)\//.test(messageBox(pane).value)) return undefined;
   pickers.set(pane, "loading");

@@ -138,7 +138,7 @@ function paintEmptyState(empty: HTMLElement, { icon, title, note, action }: Empt
         "button",
         {
           type: "button",
-          // The message box already works.
+          // Beside a message box that works already, this isn't the main button.
           class: action.isBesideBox ? "t-btn" : "t-btn t-btn--primary",
           click: (event: MouseEvent) => isSecondClick(event) || action.run(),
         },

@@ -24,7 +24,7 @@ const READING_LINE = 80;
 
 const TO_FIRST = "Jump to the first message";
 
-/** Of the chat, which may be far above what is loaded. */
+/** The beginning of the chat, which may be far above what is loaded. */
 interface Beginning {
   isLoaded(): boolean;
   show(): unknown;
@@ -37,7 +37,7 @@ export class TurnRail {
   readonly #peek = h("div", { class: "agent-turn-peek", "aria-hidden": "true", hidden: true });
   #groups: DrawnTurn[][] = [];
   #active: Element | undefined;
-  /** Leads to the first message while that is not loaded. */
+  /** A mark that leads to the first message while that isn't loaded. */
   readonly #first: HTMLElement;
   readonly #beginning: Beginning;
 

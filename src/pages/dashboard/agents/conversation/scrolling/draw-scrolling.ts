@@ -53,7 +53,7 @@ export function planScrolling(pane: Pane, chat: OpenedChat, turns: Turn[]): () =
     const spot = forced ? undefined : readingSpotFor(chat);
     return () => openAt(view, chat.id, spot);
   }
-  // The turns above take the place of their empty room, and nobody is to see that.
+  // The turns above are now drawn where there was only room for them, and nothing may seem to move.
   if (view.isOpening && view.following) return () => openAt(view, chat.id, undefined);
   if (forced || isEditingIn(chat.id)) setFollowing(view, forced);
   const before = measure(view, turns);
@@ -95,7 +95,7 @@ function measure(view: PaneView, turns: Turn[]): Before {
   return before;
 }
 
-/** It reaches into the upper half of the view. */
+/** Whether the row reaches into the upper half of the view. */
 function isBeingRead({ scroller }: PaneView, row: HTMLElement): boolean {
   const view = scroller.getBoundingClientRect();
   const { top, bottom } = row.getBoundingClientRect();
@@ -112,7 +112,7 @@ function carryOn(view: PaneView, chatId: string, before: Before): void {
   followWhenAtEnd(view);
 }
 
-/** Who follows reads a request from its top, also where the pane is too low for all of it. */
+/** If a followed conversation gets a request that is too high for the pane, scrolls to the request's top. */
 function showNewRequest(view: PaneView): void {
   const card = view.column.querySelector<HTMLElement>(".agent-approval");
   const { requestId = "" } = card?.dataset ?? {};

@@ -7,12 +7,14 @@ import { focusedPane, type Pane } from "../../model/panes.ts";
 import { viewOf } from "../pane-view.ts";
 import { noticeScroll } from "./scroll-follow.ts";
 
-/** The rest stays in sight, so that the reader finds their line again. */
+/**
+ * The share of the view that a page key scrolls. The rest stays in sight, so readers find their line again.
+ */
 const PAGE_SHARE = 0.875;
 const LINE_PX = 40;
 
 const reader = ownState(() => ({
-  /** The user has clicked in its conversation, and typed nothing since. */
+  /** The pane in whose conversation the user has clicked, if they have typed nothing since. */
   pane: null as Pane | null,
   /** What that click pressed. */
   control: null as HTMLElement | null,
@@ -27,7 +29,9 @@ export function caretIsInBox(): boolean {
   return document.activeElement === messageBox(focusedPane());
 }
 
-/** The click has left the cursor in the box, and the keys that scroll a page still scroll. */
+/**
+ * After a click in the conversation, the cursor is in the message box, but the keys of a reader still scroll.
+ */
 export function beginReading(pane: Pane, control: HTMLElement | null): void {
   Object.assign(reader, { pane, control });
   const end = new AbortController();
@@ -46,7 +50,7 @@ export function isReaderKey(event: KeyboardEvent): boolean {
   return /^(?:Arrow(?:Up|Down)|Home|End| )$/.test(event.key) && !event.shiftKey && !hasCommandKey(event);
 }
 
-/** While the box is empty. Words in it go on with the next space or arrow, wherever the user has clicked since. */
+/** Whether a space or an arrow scrolls. Not if the box holds words, which the user may want to go on with. */
 export function isReading(): boolean {
   return hasClicked() && messageBox(focusedPane()).value === "";
 }
@@ -55,7 +59,9 @@ function hasClicked(): boolean {
   return reader.pane === focusedPane() && caretIsInBox();
 }
 
-/** Return, Space and Escape go on with what the click has opened, and Tab goes on from there. */
+/**
+ * Whether a key is for the clicked control. Return, Space and Escape act on it, and Tab goes on from there.
+ */
 export function isForClicked(event: KeyboardEvent): boolean {
   const goesOn = event.key === "Tab" || (["Enter", " ", "Escape"].includes(event.key) && !event.shiftKey);
   return (
@@ -77,7 +83,7 @@ export function giveToClicked(event: KeyboardEvent): void {
     return;
   }
   event.preventDefault();
-  // What the control leaves alone has its usual meaning.
+  // Forgotten while the control gets the key, so that a key which it leaves alone has its usual meaning.
   reader.pane = null;
   const isFree = control!.dispatchEvent(
     new KeyboardEvent("keydown", { key, code, bubbles: true, cancelable: true }),

@@ -8,7 +8,7 @@ import type { PaneView } from "../pane-view.ts";
 import { viewOf } from "../pane-view.ts";
 import { atBottom, holdRowAt } from "./scroll-position.ts";
 
-/** For the chat that is about to leave the pane, while its rows are still there to measure. */
+/** Called when a chat is about to leave the pane, while its rows can still be measured. */
 export function rememberReadingSpot(pane: Pane): void {
   const { shownChatId } = pane;
   const view = viewOf(pane);
@@ -18,7 +18,7 @@ export function rememberReadingSpot(pane: Pane): void {
   else loaded.readingSpots.delete(shownChatId);
 }
 
-/** None when its message is no longer held: it was rewound away, or is older than what was read. */
+/** Returns nothing if the spot's message isn't loaded: it was taken out, or is older than what was read. */
 export function readingSpotFor(chat: OpenedChat): ReadingSpot | undefined {
   const { readingSpots } = loaded;
   const spot = readingSpots.get(chat.id);

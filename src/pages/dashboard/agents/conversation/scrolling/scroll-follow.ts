@@ -55,7 +55,10 @@ export function bindChatFollow(pane: Pane): void {
   setFollowing(view, true);
 }
 
-/** Takes in a move of the view. Whatever is about to move it looks first, since the event comes only with a frame. */
+/**
+ * Takes note of what the reader has scrolled. Code that is about to move the view must call this first, since
+ * the scroll event comes only with the next frame.
+ */
 export function noticeScroll(pane: Pane): void {
   const view = viewOf(pane);
   const { scroller } = view;
@@ -84,7 +87,7 @@ function noticeResize(pane: Pane): boolean {
   view.selfScrollTop = view.scroller.scrollTop;
   fitQuestionPreviews([view.column], view.scroller.clientHeight);
   if (view.following) pinChatToBottom(view);
-  // With all of it in view, no scroll would ask for what came before.
+  // If all of the conversation is in view, the user can't scroll up to have earlier messages loaded.
   if (endOf(view.scroller) === 0) loadOlderAtTop(pane);
   return true;
 }

@@ -13,7 +13,10 @@ import { viewOf } from "../pane-view.ts";
 import { createLiveNote } from "./live-note.ts";
 import { idleLines, paintWorking, workingLine } from "./working-line.ts";
 
-/** None between the closing message and the turn's end, or the working line would go twice from under the answer. */
+/**
+ * The chat's running turn, or nothing once its closing message has come. The working line would otherwise
+ * move under that message, and disappear only when the end of the turn is told.
+ */
 export function liveTurnToShow(chatId: string, newest: Turn | undefined): LiveTurn | undefined {
   const live = streamingFor(chatId);
   return live && newest?.meta && newest.meta.at >= live.startedAt ? undefined : live;

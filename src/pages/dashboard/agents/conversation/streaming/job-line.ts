@@ -7,7 +7,10 @@ import { ownState } from "../../model/own-state.ts";
 import { workOf } from "../../model/work/chat-work.ts";
 import { backgroundWords, jobWords, type Tokens, type WaitWords } from "./job-words.ts";
 
-/** What the summaries of each job have cost since the user's last message. A job takes its own figure with it. */
+/**
+ * What the summaries of each job have cost since the user's last message. It is kept here, since a job that
+ * ends takes its own figure with it.
+ */
 const books = ownState(() => ({ byChat: new Map<string, { ask?: string; jobs: Map<string, Tokens> }>() }));
 
 /** The lines of a chat that has no running turn, by their element's id. */
@@ -52,7 +55,7 @@ function paintProgress(line: HTMLElement, progress: WaitWords["progress"]): void
   for (const surplus of rows.slice(progress.length)) surplus.remove();
   for (const [at, { text, age }] of progress.entries()) {
     const row = (rows[at] as HTMLElement) ?? line.appendChild(progressRow());
-    // It is cut off after two lines.
+    // The row itself shows only two lines of the text.
     row.dataset.tip = text;
     setText(row.firstChild, text);
     setText(row.lastChild, age);
@@ -89,7 +92,7 @@ function jobSummaryTokens(chatId: string): Tokens[] {
   books.byChat.set(chatId, book);
   for (const { key, progress } of runningJobsOf(chatId)) {
     if (!progress) continue;
-    // A job that is started again counts from nothing.
+    // A job that is started again counts from 0, so the higher figure is kept.
     const { input, output } = book.jobs.get(key) ?? progress.tokens;
     const { tokens } = progress;
     book.jobs.set(key, { input: Math.max(input, tokens.input), output: Math.max(output, tokens.output) });

@@ -97,7 +97,7 @@ function syncWorkingTicker(): void {
   everySecond(tick, anyAnswering() || (viewIsShown() && visibleChatIds().some(waits)));
 }
 
-/** Something of the chat goes on without its agent. */
+/** Whether a job, background work or a review of the chat goes on without its agent. */
 function waits(chatId: string): boolean {
   return hasIdleLine(chatId) || workOf(chatId).review !== undefined;
 }

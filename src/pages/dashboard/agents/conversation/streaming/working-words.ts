@@ -16,7 +16,9 @@ export interface KnownWork {
   step?: string;
 }
 
-/** What the working line says at the time `now`. The list of words stands in for what nobody knows. */
+/**
+ * What the working line says at the time `now`. If nothing is known of the work, it shows words from a list.
+ */
 export function workingWords(
   live: LiveTurn,
   spent: Tokens,

@@ -28,8 +28,9 @@ export function defaultSpaceId(workspaceId: string): string {
 }
 
 /**
- * Lists a workspace's Default and has its folder made, which may have been deleted at any time. Null after a failure,
- * which it has told; and with `keepRemoved` for a Default that the user deleted.
+ * Lists a workspace's Default project, and has its folder made if that is missing. Returns null after a
+ * failure, of which the user was told. With `keepRemoved`, also returns null if the user has deleted the
+ * project.
  */
 export async function ensureDefaultSpace(
   workspaceId: string,
@@ -58,7 +59,9 @@ export async function ensureDefaultSpace(
   return space;
 }
 
-/** A schedule made a chat in a folder that no project has. If that is the deleted Default's, it is listed again. */
+/**
+ * A chat was made in a folder that isn't listed. If that was the deleted Default's, lists the Default again.
+ */
 export async function bringBackDefaultFor(repoPath: string): Promise<void> {
   if (!removedDefaults().has(DEFAULT_SPACE_ID)) return;
   const answer = await answerOf(window.zpAgent.defaultProject());
@@ -68,8 +71,8 @@ export async function bringBackDefaultFor(repoPath: string): Promise<void> {
 }
 
 /**
- * The Default of a deleted workspace shows beside another's, so it takes its workspace's last name into its own. Answers
- * whether a record changed.
+ * Names the Default projects of the workspaces. That of a deleted workspace is listed beside another one, so
+ * its name includes the workspace's last name. Returns whether a record has changed.
  */
 export function syncTeamDefaultNames(): boolean {
   let changed = false;
@@ -102,7 +105,9 @@ function addEmptyProject(id: string): ProjectSpace {
   return space;
 }
 
-/** What was typed while it was being made is for its first chat. */
+/**
+ * Opens the first project there is. Words typed while it was being made go into the draft of its first chat.
+ */
 function openFirstProject(id: string): void {
   const typed = draftOf(unmadeChatIn(null));
   state.activeSpaceId = id;

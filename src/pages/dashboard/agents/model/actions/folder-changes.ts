@@ -33,7 +33,7 @@ export async function projectMovedTo(folder: string): Promise<Answer<{ space?: P
   return { ok: true, space: state.spaces.find(({ path }) => former.path && samePath(path, former.path)) };
 }
 
-/** The project's folder is at `destination` now, and inside the target's when there is one. */
+/** The project's folder was moved to `destination`, which lies in the project `target` if one is given. */
 export async function followMovedProject(space: ProjectSpace, destination: string, target?: ProjectSpace) {
   const source = space.path;
   const moved = (path: string) => movedPath(path, source, destination);
@@ -56,13 +56,16 @@ export async function followMovedProject(space: ProjectSpace, destination: strin
   redraw.all();
 }
 
-/** What the view holds of these chats was read where their folder was before. */
+/** Drops what was loaded of these chats, whose folder has moved, and reads the visible ones anew. */
 export async function readAgain(chats: ChatRow[]): Promise<void> {
   for (const { id } of chats) loaded.chatById.delete(id);
   await Promise.all(visibleChatIds().map((id) => loaded.chatById.has(id) || loadChat(id)));
 }
 
-/** As `followMovedProject`, for a folder that was moved outside the app: what lies in it names its old place still. */
+/**
+ * As `followMovedProject`, for a folder that was moved outside the app. Its worktrees and chats still name
+ * the old folder, and are corrected too.
+ */
 export async function followProjectOutside(space: ProjectSpace, destination: string): Promise<void> {
   const source = space.path;
   await followMovedProject(space, destination);
@@ -89,7 +92,7 @@ export function forgetProjects(spaces: ProjectSpace[], chatIds: string[]): Promi
 
 export function forgetRow(space: ProjectSpace, row: WorktreeRow, chatIds: string[]): Promise<void> {
   space.workspaces = worktreesOf(space).filter(({ id }) => id !== row.id);
-  // Or every new chat could still read and write the folder that the user took out.
+  // Otherwise new chats could still read and write the folder that the user has removed.
   if (!space.workspaces.some(({ path }) => samePath(path, row.path)))
     space.extraDirs = space.extraDirs.filter((folder) => !samePath(folder, row.path));
   if (state.listScope?.worktreeId === row.id) scopeListTo(space.id, null);
@@ -104,15 +107,15 @@ export function forgetRow(space: ProjectSpace, row: WorktreeRow, chatIds: string
 interface GonePlaces {
   holds(placeKey: string): boolean;
   holdsChat(chat: ChatRow): boolean;
-  /** Opens another place when the one on screen is among them. */
+  /** Opens another place if the one on screen is gone. */
   turnAway(): unknown;
 }
 
 async function forgetPlaces(deletedIds: string[], { holds, holdsChat, turnAway }: GonePlaces): Promise<void> {
-  // The main process knows no chats of a folder that is gone, and the view may still hold their drafts.
+  // The main process can't name the chats of a folder that is gone, but the view may hold drafts of them.
   const stays = state.chats.filter((chat) => !holdsChat(chat)).map(({ id }) => id);
   const held = state.chats.filter(holdsChat).map(({ id }) => id);
-  // Such a folder may have been renamed and added again, and its chats live on there.
+  // A chat that another project lists as well is kept: its folder was renamed and added again.
   const chatIds = new Set([...deletedIds, ...held.filter((id) => !stays.includes(id))]);
   for (const chatId of chatIds) forgetChat(chatId);
   state.chats = state.chats.filter((chat) => !holdsChat(chat) && !chatIds.has(chat.id));

@@ -20,7 +20,7 @@ export async function forkChat(
   const space = spaceOfChat(source.id);
   if (!space?.path) return refuse("Choose a project first.");
 
-  // The row doesn't say what the chat's agent may do.
+  // The chat is read because its row doesn't say what its agent may do.
   const opened = await answerOf(
     window.zpAgent.chatOpen({ repoPath: space.path, chatId: source.id, exchangeLimit: 1 }),
   );
@@ -48,7 +48,7 @@ export async function forkChat(
   const { threadLogin, accountId } = opened.chat;
   const options = {
     ...fork,
-    // Another login may be the active one by now, and was never told this conversation.
+    // The login that had this conversation. Another one may be active by now.
     accountId: threadLogin || accountId,
     branchSlug: place.branchSlug || session.branchSlug,
     worktreeId: place.worktreeId,
@@ -56,12 +56,12 @@ export async function forkChat(
   };
   const chat = await startChat(space, opened.chat, options, isElsewhere);
   if (!chat) return undefined;
-  // What the old chat's agent was told of others is part of the talk.
+  // The chats that the old one had as context belong to its conversation.
   if (await setContextChats(chat.id, [...opened.chat.contextChatIds, source.id], source.id)) {
     flashNote(
       `New chat, carrying the one you forked from as context.${forkPlace ? "" : " It works in the project's own folder."}`,
     );
-    // It knows now what the old chat is called, should that be deleted.
+    // The new chat's record now has the old one's name, which it needs if that chat is deleted.
     void loadChat(chat.id, { live: true });
   } else flashNote("The new chat could not be given the old one as context.", "error");
   return chat;
@@ -90,7 +90,7 @@ export async function setContextChats(
   return true;
 }
 
-/** Returns whether it is on the clipboard. The user is told either way. */
+/** Copies a chat's conversation, and tells the user how that went. Returns whether it is on the clipboard. */
 export async function copyWholeChat(
   chatId: string,
   { mode = "full" }: { mode?: "full" | "summary" } = {},

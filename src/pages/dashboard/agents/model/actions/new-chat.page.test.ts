@@ -109,7 +109,7 @@ test("a new chat doesn't come over the one that the user has gone to meanwhile, 
 });
 
 test("of two chats that are asked for in one breath, each gets its own words", async () => {
-  // While the first message waits for the list of accounts, its words stand in the box still.
+  // The first message waits for the list of accounts, and until then its words are still in the box.
   for (const [pause, keys] of [
     [10, []],
     [60, []],

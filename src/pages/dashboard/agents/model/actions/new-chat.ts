@@ -13,7 +13,7 @@ import { isDefaultSpace } from "./default-project.ts";
 import { addAgentWorktree } from "./project-rows.ts";
 import { refuseNewChat, startChat } from "./start-chat.ts";
 
-/** What costs extra is chosen for one chat. The next doesn't inherit it from the one that happens to be on screen. */
+/** Review and speed cost extra, so a new chat doesn't take them over from the one on screen. */
 const NO_EXTRAS = {
   reviewerChoiceId: "",
   reviewerEffort: "",
@@ -42,7 +42,7 @@ export async function createUntitledAgent(
 
   const chatOnScreen = activeChatRecord();
   const picked = pickedModel(chatOnScreen, "agent");
-  // Without a chat on screen, the composer has begun with these.
+  // Without a chat on screen, the composer shows the defaults already.
   const coder = chatOnScreen && newChatCoder(runnableChoices(), modelPrefs(), picked);
   const reviewer = chatOnScreen && newChatReviewer(runnableChoices(), modelPrefs(), readReviewerModel());
   const coderChoiceId = coder?.choiceId ?? picked;
@@ -75,7 +75,7 @@ export async function createUntitledAgent(
     ...(chatOnScreen && NO_EXTRAS),
     ...(reviewer && {
       reviewerChoiceId: reviewer.choiceId,
-      // The level last used, where Settings names none.
+      // If Settings names no level, the one last used.
       reviewerEffort: reviewer.effort || currentEffort(null, "reviewer", reviewer.choiceId),
     }),
   };

@@ -20,7 +20,7 @@ export async function addRow(
   return listRow(space, await answerOf(window.zpAgent.createProjectWorktree({ ...request, takenSlugs })));
 }
 
-/** Their window was closed while they were made. */
+/** Lists the rows that were still being made when the window was closed. */
 export async function listUnlistedRows(): Promise<void> {
   for (const { repoPath, made } of await window.zpAgent.unlistedRows()) {
     const space = state.spaces.find(({ path }) => samePath(path, repoPath));
@@ -39,21 +39,21 @@ function listRow(space: ProjectSpace, answer: MadeRow): Answer<{ row: WorktreeRo
 }
 
 /**
- * A project that is added again has lost its rows, but not its chats nor their folders. Each that still stands is listed
- * again under the row id that its chats name.
+ * When a project is removed and added again, its rows are lost, but its chats and their folders are still
+ * there. Each folder that exists is listed again, under the row id that its chats name.
  */
 export async function listRowsAgain(space: ProjectSpace): Promise<void> {
   const isLost = (id: string) => id !== "" && !findWorktree(space, id);
   const folders = new Map(chatsForSpace(space.id).map((chat) => [chatWorktreeId(chat), chat.cwd]));
   for (const [id, folder] of folders) {
     if (!folder || !isLost(id)) continue;
-    // One from outside the project was chosen anew, and has been given another id.
+    // If the user has already added the folder by hand, that row has a new id. It gets the old one back.
     const chosen = worktreesOf(space).find(({ path }) => samePath(path, folder));
     if (chosen && !folders.has(chosen.id) && chosen.id !== state.activeWorktreeId) chosen.id = id;
     else {
       const inspect = (at: string) =>
         answerOf(window.zpAgent.inspectProjectRow({ repoPath: space.path, folder: at }));
-      // Before the project's folder was renamed, another entry of the list had the row.
+      // If the project's folder was renamed, the row still belongs to the list's entry for the old folder.
       const old = state.spaces.find((other) => findWorktree(other, id));
       let found = await inspect(folder);
       if (!found.ok && old) found = await inspect(movedPath(folder, old.path, space.path));
@@ -69,7 +69,10 @@ export async function listRowsAgain(space: ProjectSpace): Promise<void> {
   }
 }
 
-/** The project's folder was moved outside the app. The worktrees in it and git find each other again, and chats follow. */
+/**
+ * Called when a project's folder was moved outside the app. Has Git find the worktrees in it again, and tells
+ * their chats the new folder.
+ */
 export async function followRows(space: ProjectSpace, oldPath: (path: string) => string): Promise<void> {
   for (const row of worktreesOf(space)) {
     if (samePath(oldPath(row.path), row.path)) continue;
@@ -78,7 +81,7 @@ export async function followRows(space: ProjectSpace, oldPath: (path: string) =>
   }
 }
 
-/** The chats of a row that has another folder than they know, since the project's was renamed. */
+/** Tells a row's chats its folder, if they still name the old one. */
 async function followRow({ id: spaceId, path: repoPath }: ProjectSpace, row: WorktreeRow): Promise<void> {
   const { id: worktreeId, path: cwd, branchSlug } = row;
   for (const chat of chatsForSpace(spaceId)) {
@@ -89,7 +92,7 @@ async function followRow({ id: spaceId, path: repoPath }: ProjectSpace, row: Wor
   }
 }
 
-/** The numbered worktree of a new agent. Null after a failure, which it has told. */
+/** Makes a numbered worktree for a new chat. Returns null after a failure, of which the user was told. */
 export async function addAgentWorktree(space: ProjectSpace): Promise<WorktreeRow | null> {
   let number = worktreesOf(space).length + 1;
   while (rowNameIsUsed(space, `Worktree ${number}`)) number++;
@@ -112,7 +115,7 @@ export function kindOfRow({ isWorktree }: WorktreeRow): "folder" | "worktree" {
   return isWorktree === false ? "folder" : "worktree";
 }
 
-/** Properties reads the time of making from it. */
+/** Contains the time, which Properties shows as the time of making. */
 export function newId(kind: string): string {
   return `${kind}-${Date.now()}-${Math.random().toString(36).slice(2, 7)}`;
 }

@@ -26,8 +26,8 @@ import { type ChatRow, state } from "../state.ts";
 import { typingAhead } from "./typing-ahead.ts";
 
 /**
- * What the options don't say is as in `from`, the chat that the new one was asked for in. By now another may be on screen,
- * whose agent is allowed more.
+ * Settings that `options` doesn't name are taken from `from`: the chat in which the user asked for a new one.
+ * The chat on screen may be another by now, whose agent is allowed more.
  */
 export async function startChat(
   space: ProjectSpace,
@@ -47,7 +47,7 @@ export async function startChat(
   state.chats = [emptyRow(chat, space), ...state.chats.filter(({ id }) => id !== chat.id)];
   saveDraft(focusedPane());
   if (!typingAhead.isLeft()) {
-    // Words written before there was a chat are this one's, and never leave the box.
+    // Words that were written before there was a chat become this chat's draft, and so stay in the box.
     const unmade = unmadeChatIn(space.id);
     setDraft(chat.id, draftOf(unmade));
     forgetDraft(unmade);
@@ -58,7 +58,7 @@ export async function startChat(
   return chat;
 }
 
-/** Says so and answers true when no agent is installed, or none has said yet which models it has. */
+/** Returns true, and tells the user why, if no agent is installed or none has listed its models yet. */
 export function refuseWithoutAgent(): boolean {
   const why = noAgentInstalled()
     ? "Add an agent first, in Settings, Agents."
@@ -67,7 +67,7 @@ export function refuseWithoutAgent(): boolean {
   return Boolean(why);
 }
 
-/** A chat that is there goes on with its agent, but no new one starts on an agent that is switched off. */
+/** Also refuses if all agents are switched off. Existing chats go on with theirs even then. */
 export function refuseNewChat(): boolean {
   if (refuseWithoutAgent()) return true;
   const refused = catalog.choices.length > 0 && listedChoices().length === 0;
@@ -76,7 +76,7 @@ export function refuseNewChat(): boolean {
 }
 
 function newChatIn(space: ProjectSpace, from: ShownChat, options: Omit<NewChat, "repoPath">): NewChat {
-  // The main process works the Auto flags out from the ids.
+  // The Auto flags are left out, since the main process finds them out from the ids.
   const { coderAuto, reviewerAuto, ...shown } = composerSettings(from);
   const wanted = options.coderChoiceId || shown.coderChoiceId || readLastModels().coderChoiceId || "";
   const prefs = modelPrefs();
@@ -101,7 +101,7 @@ function newChatIn(space: ProjectSpace, from: ShownChat, options: Omit<NewChat, 
   };
 }
 
-/** Stands in the lists until they are next read. */
+/** The new chat's row, until the lists are next read. */
 function emptyRow({ messages, ...chat }: ChatRecord, space: ProjectSpace): ChatRow {
   return {
     ...chat,

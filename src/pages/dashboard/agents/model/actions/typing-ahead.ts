@@ -1,6 +1,6 @@
 /**
- * Making a chat takes a moment, and longer with a worktree of its own. What the user types and sends meanwhile is meant
- * for it, and must not reach the agent that is still on screen.
+ * Making a chat takes a moment, and longer with a worktree of its own. What the user types and sends
+ * meanwhile is meant for the new chat, and must not reach the agent of the chat that is still on screen.
  */
 
 import { forgetEdits } from "../chats/draft-edits.ts";
@@ -19,7 +19,7 @@ import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import type { Draft } from "../work/unsent.ts";
 
-/** A chat that takes longer, as on a folder that doesn't answer, must not keep the others from sending. */
+/** After this time, other chats no longer wait for the new one. Its folder may be one that doesn't answer. */
 const LONGEST_HOLD_MS = 60_000;
 
 type Making = Promise<{ id: string } | undefined>;
@@ -27,21 +27,28 @@ type Making = Promise<{ id: string } | undefined>;
 export const typingAhead = ownState(() => ({
   /** The chat that the user has asked for and doesn't see yet. */
   chat: null as Making | null,
-  /** What its message box will begin with, as typed so far. */
+  /** What the user has typed for that chat so far. */
   words: (): string => "",
-  /** Those words at each Enter. Each is a message, which the composer sends when the chat is there. */
+  /**
+   * What `words` returned at each Enter. Each is a message that the composer sends once the chat is there.
+   */
   enters: [] as string[],
   /** The user has gone to another chat, and what they type is for that one. */
   isElsewhere: (): boolean => false,
-  /** The user has asked for one more chat: what is typed from now on is not for this one. */
+  /** Called when the user asks for one more chat. What they type from then on is not for this one. */
   leave: (): void => {},
-  /** They have done so with the chat that is being made now, and what is in the box is for a later one. */
+  /**
+   * Whether the chat that is being made now was left in this way. What is in the box is then for a later one.
+   */
   isLeft: (): boolean => false,
   /** The chats that the user has left for a new one since the last Enter in them. */
   leftForNew: new Set<string>(),
-  /** Puts the caret behind those words. */
+  /** Puts the caret behind `words`. */
   returnCaret: (): void => {},
-  /** What a draft begins with has changed by itself: its message has gone, or words have come from another box. */
+  /**
+   * Called when the start of a draft was changed, but not by typing: `gone` was sent as a message, or `come`
+   * was put in from another box.
+   */
   startChanged: (_chatId: string, _gone: string, _come: string): void => {},
 }));
 
@@ -51,7 +58,7 @@ export async function typeAheadOf(
   inSpaceId = state.activeSpaceId,
 ): Promise<void> {
   const fromDraft = draftIdOf(focusedPane());
-  // A project's first chat has nothing to take: it gets all that is in the box anyway.
+  // A project's first chat needs no watching, since it gets all that is in the box.
   const isFirst = !state.activeChatId && (!state.activeSpaceId || state.activeSpaceId === inSpaceId);
   const from = isFirst ? null : fromDraft;
   if (from) typingAhead.leftForNew.add(from);
@@ -59,7 +66,7 @@ export async function typeAheadOf(
   if (earlier) typingAhead.leave();
   const typing = watchTyping(fromDraft);
   const others = new Set(state.chats.map(({ id }) => id).filter((id) => id !== from));
-  // Whoever has asked for one more chat is typing for that one, and stays there.
+  // A user who has asked for one more chat types for that one, so this chat doesn't come on screen.
   const spaceId = state.activeSpaceId;
   const isElsewhere = () =>
     left !== undefined ||
@@ -71,7 +78,7 @@ export async function typeAheadOf(
     typingAhead.isLeft = () => left !== undefined;
     return make(isElsewhere);
   };
-  // One after the other, so that the last one asked for is the one that comes on screen.
+  // Chats are made one after another, so that the one asked for last comes on screen.
   const making = answerWithin(LONGEST_HOLD_MS, earlier ? earlier.then(begin) : begin())
     .then((chat) => {
       if (chat) putFirst(chat.id, left ?? typing.take());
@@ -113,11 +120,11 @@ export async function typeAheadOf(
   await making;
 }
 
-/** Tells what has been put in at the caret of the chat's draft since, and takes it out. */
+/** From now on, knows what is typed at the caret of this chat's draft, and can take it out. */
 function watchTyping(chatId: string) {
   const box = messageBox(focusedPane());
   let before = box.value;
-  // A key that is pressed elsewhere takes the caret to the end.
+  // If the box doesn't have the focus, the next key puts the caret at its end.
   const hasCaret = document.activeElement === box;
   let head = before.slice(0, hasCaret ? box.selectionStart : before.length);
   const tail = before.slice(hasCaret ? box.selectionEnd : before.length);

@@ -1,4 +1,4 @@
-/** Folders that no project of the list has, and that are listed after all. The user stays where they are. */
+/** Lists folders as projects without opening them. */
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
 import { folderName, samePath } from "../../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
@@ -19,10 +19,13 @@ export function listFolder(path: string, name = ""): ProjectSpace {
   return space;
 }
 
-/** A schedule that is turned on again after its project was deleted makes its chat in a folder that isn't listed. */
+/**
+ * Lists the folder in which a schedule has made a chat. It isn't listed if the schedule was turned on again
+ * after its project was deleted.
+ */
 export async function listFolderOfChat(repoPath: string, chatId: string): Promise<void> {
   const isListed = () => state.spaces.some(({ path }) => samePath(path, repoPath));
-  // The Default comes back as itself, or its next New agent would list the folder twice.
+  // A deleted Default comes back as the Default. Otherwise its next New agent would list the folder twice.
   if (!isListed()) await bringBackDefaultFor(repoPath);
   if (!repoPath || isListed()) return;
   const answer = await answerOf(window.zpAgent.chatList({ repoPath }));

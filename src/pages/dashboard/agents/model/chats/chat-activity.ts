@@ -14,7 +14,7 @@ export function dotFacts(chat: ChatRow): Required<LiveFacts> {
   return {
     answering: isAnswering(chat.id),
     asksUser,
-    // A command may be a server, which goes on for days.
+    // A shell in the background doesn't count: it may be a server that runs for days.
     jobRunning: jobRunning || background.some(({ shell }) => !shell),
     holdsMessage: queueFor(chat.id).some(isParked),
   };
@@ -29,7 +29,10 @@ export function chatStatus(chat: ChatRow): ChatDotState {
   return chatDotState(chat, dotFacts(chat));
 }
 
-/** The chats of the workspace on screen. One whose project is gone counts everywhere, so it is never silently dropped. */
+/**
+ * The chats of the workspace on screen. A chat whose project is gone belongs to every workspace, so that it
+ * never disappears unnoticed.
+ */
 export function shownChats(): ChatRow[] {
   const elsewhere = new Set(state.spaces.map((space) => space.id));
   for (const space of shownSpaces()) elsewhere.delete(space.id);

@@ -32,15 +32,15 @@ export async function renameChat(chatId: string, agentName: string): Promise<voi
   await change(chatId, { agentName }, window.zpAgent.chatRename, "Could not rename that agent.");
 }
 
-/** Without asking. A chat that could not be deleted keeps its draft and its queue. */
+/** Deletes a chat without asking. If that fails, the chat keeps its draft and its queue. */
 export async function removeChat(chatId: string): Promise<void> {
   const address = addressOf(chatId);
   if (!address) return;
   const answer = await answerOf(window.zpAgent.chatDelete(address));
-  // A list that can't be read again keeps its rows.
+  // The row is removed here, since a list that can't be read again keeps its rows.
   if (answer.ok) {
     state.chats = state.chats.filter((chat) => chat.id !== chatId);
-    // A chat in which the user is writing would stay on screen.
+    // With a draft, the chat would stay on screen like any in which the user is writing.
     forgetDraft(chatId);
   }
   await refreshChats();
@@ -49,7 +49,7 @@ export async function removeChat(chatId: string): Promise<void> {
   else {
     forgetChat(chatId);
     announce({ kind: "chats-deleted", chatIds: [chatId] });
-    // It may offer the way to the one that is gone.
+    // The chat on screen may have a link to the deleted one.
     redraw.chatLive(state.activeChatId);
   }
 }
@@ -69,7 +69,7 @@ async function change<Fields extends Partial<ChatRow>>(
     return true;
   }
   flashNote(answer.error || failure, "error");
-  // Mostly the chat was deleted from under its row.
+  // Most likely the chat no longer exists, and only its row was left.
   await refreshChats();
   return false;
 }

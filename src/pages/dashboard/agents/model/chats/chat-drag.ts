@@ -1,4 +1,7 @@
-/** A chat that is being dragged, from a row or a tab. Until the drop, a drag tells only its type. */
+/**
+ * A chat that is being dragged, from a row or a tab. Its id is kept here, since the browser tells only the
+ * type of a drag until the drop.
+ */
 import { menu } from "../../../../design/menu.ts";
 import { ownState } from "../own-state.ts";
 import type { ChatRow } from "../state.ts";
@@ -6,7 +9,7 @@ import { findChat } from "./listed-chats.ts";
 
 const CHAT_DRAG_TYPE = "application/x-tamsel-chat";
 
-/** The running turn still works in the old folder. */
+/** Why a chat can't be moved to another folder now: its running turn works in the old one. */
 export const MOVE_BUSY = "Wait for this reply to finish";
 
 const carried = ownState(() => ({ chatId: "" }));

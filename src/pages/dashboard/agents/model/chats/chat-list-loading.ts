@@ -18,18 +18,19 @@ import { endWelcomeForExistingChats } from "./welcome-state.ts";
 export const chatLists = ownState(() => ({
   /** Why a project's chats could not be read the last time, by its id. Their earlier rows stay listed. */
   errors: new Map<string, string>(),
-  /** All of them have been read once. */
+  /** Whether the lists of all projects have been read once. */
   hasRead: false,
   readsBegun: 0,
   /** For each project, the number of the read that its list now comes from. */
   readTaken: new Map<string, number>(),
-  /** The reading of the chat that a list came back to. */
+  /** The reading of the chat that `replaceLostChat` has opened. */
   resumed: undefined as Promise<void> | undefined,
 }));
 
 /**
- * For the start. The open project and its last chat come first: after a year of chats, the lists of all projects take a
- * while, and everything else that is asked of the main process waits behind them.
+ * Reads all lists at the start. The open project and its last chat come first: after a year of chats, the
+ * lists of all projects take a while, and everything else that is asked of the main process waits behind
+ * them.
  */
 export async function loadChats(): Promise<void> {
   const open = activeSpace();
@@ -46,7 +47,10 @@ export async function refreshChats(): Promise<void> {
   await readLists(state.spaces);
 }
 
-/** After a turn, which changes no other project's list. After a year of chats, reading all of them takes a while. */
+/**
+ * Reads the list of this chat's project after a turn. The turn has changed no other list, and with many
+ * chats, reading all lists takes a while.
+ */
 export async function refreshChatsBeside(chatId: string): Promise<void> {
   const space = viewHasStarted() && findChat(chatId) ? spaceOfChat(chatId) : null;
   await readLists(space ? [space] : state.spaces);
@@ -86,13 +90,13 @@ async function readLists(spaces: ProjectSpace[]): Promise<void> {
     announce({ kind: "chats-unlisted", spaceIds: [...new Set(unlisted.map(({ spaceId }) => spaceId))] });
 }
 
-/** For the user who tries again: the chats on screen may have failed with their list. */
+/** Reads all lists again, and then the chats on screen that could not be read. */
 export async function retryChats(): Promise<void> {
   await refreshChats();
   await readMissingChats();
 }
 
-/** For projects on a disk that was away, and may be back. */
+/** Tries the lists again that could not be read. Their projects may be on a disk that is back. */
 export async function readFailedListsAgain(): Promise<void> {
   const failed = unreadProjects();
   if (failed.length === 0) return;
@@ -100,7 +104,7 @@ export async function readFailedListsAgain(): Promise<void> {
   if (unreadProjects().length < failed.length) await readMissingChats();
 }
 
-/** Those whose chats could not be read the last time. */
+/** The projects whose chats could not be read the last time. */
 export function unreadProjects(): ProjectSpace[] {
   return state.spaces.filter(({ id }) => chatLists.errors.has(id));
 }
@@ -109,7 +113,7 @@ async function readMissingChats(): Promise<void> {
   await Promise.all(visibleChatIds().map((id) => loaded.chatById.has(id) || loadChat(id)));
 }
 
-/** Until the chats have been read, or the start has failed, whatever says that there are none would be wrong. */
+/** Whether the chats have been read, or the start has failed. Until then, nobody knows if there are any. */
 export function viewHasStarted(): boolean {
   return chatLists.hasRead || state.startFailure !== "";
 }
@@ -119,7 +123,7 @@ export function openProjectIsListed(): boolean {
   return viewHasStarted() || chatLists.readTaken.has(state.activeSpaceId ?? "");
 }
 
-/** Or why it can't be read. */
+/** The chats of a project, or the reason why they can't be read. */
 type ReadList = ListedChat[] | string;
 
 async function readList(repoPath: string): Promise<ReadList> {
@@ -138,7 +142,8 @@ function rowsOf(
   readIds: Set<string>,
 ): ChatRow[] {
   const held = chatsForSpace(spaceId);
-  // A folder that was renamed and added again has its chats there now, and a message must not go to the old place.
+  // The folder may have been renamed and added again. Its chats are then listed in the new project, and must
+  // be dropped here, so that no message goes to the old place.
   if (!Array.isArray(read)) return held.filter(({ id }) => !readIds.has(id));
   const madeMeanwhile = held.filter(({ id }) => !listedBefore.has(id) && !read.some((row) => row.id === id));
   // A read mark is set here first, and may not have reached the list that was read.
@@ -147,7 +152,7 @@ function rowsOf(
   return [...madeMeanwhile, ...rows];
 }
 
-/** With no chat open too: that is how a start comes back to the last one. */
+/** Opens another chat if the open one is no longer listed, or if none is open, as at the start. */
 function replaceLostChat(isStart: boolean): void {
   // Somebody who is writing would go on in another chat.
   if (findChat(state.activeChatId) || (!isStart && holdsDraft(focusedPane()))) return;

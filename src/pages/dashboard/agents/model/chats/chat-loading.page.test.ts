@@ -143,7 +143,7 @@ test("the read after a turn keeps the rows on screen, and what was saved while i
   const button = all('[aria-label="Edit and send again"]')[0]!;
   button.focus();
   const snapshot = structuredClone(bridge.chats.get(chatId)!);
-  // Noted on them during their turn.
+  // The main process adds this to the user's messages during their turn.
   for (const message of snapshot.messages)
     if (message.role === "user") Object.assign(message, { memoryRetrieval: { mode: "words" } });
   bridge.answer("chatOpen", () => {

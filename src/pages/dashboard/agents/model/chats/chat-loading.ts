@@ -15,8 +15,9 @@ export const PAGE_EXCHANGES = 5;
 const LARGEST_PAGE = 50;
 
 /**
- * Reads a chat's latest exchanges, and has it drawn wherever it shows by then. `live` is for a read that a turn caused,
- * which keeps on screen whatever did not change. A read that fails leaves what was held.
+ * Reads a chat's latest exchanges, and redraws the chat if a pane shows it. `live` is for a chat that is on
+ * screen already: turns that did not change stay as they are. If the read fails, the messages read earlier
+ * stay.
  */
 export async function loadChat(chatId: string | null, { live = false } = {}): Promise<void> {
   if (!chatId) return;
@@ -34,8 +35,8 @@ export async function loadChat(chatId: string | null, { live = false } = {}): Pr
 }
 
 /**
- * Reads the exchanges before those held. Returns why it failed, or an empty text. The draw that follows keeps the
- * reader's line where it is.
+ * Reads the exchanges before those that are loaded, and doesn't move what the user is reading. Returns why
+ * that failed, or an empty text.
  */
 export async function readOlderPage(chatId: string): Promise<string> {
   const failure = await readBefore(chatId, PAGE_EXCHANGES);
@@ -43,7 +44,7 @@ export async function readOlderPage(chatId: string): Promise<string> {
   return failure;
 }
 
-/** Reads on until the message is held, or none is left. Returns why that failed, or an empty text. */
+/** Reads back until this message is loaded, or nothing is left. Returns why that failed, or an empty text. */
 export async function loadBackTo(chatId: string, messageId: string): Promise<string> {
   const isHeld = () => loaded.chatById.get(chatId)?.messages.some(({ id }) => id === messageId);
   return messageId ? readUntil(chatId, () => isHeld() === true) : "";
@@ -54,7 +55,9 @@ export function loadWhole(chatId: string): Promise<string> {
   return readUntil(chatId, () => false);
 }
 
-/** In pages, because a year's chat in one piece would hold up the main process, and drawn once. */
+/**
+ * Reads in pages, since a year's chat in one piece would hold up the main process. Draws once, at the end.
+ */
 async function readUntil(chatId: string, isEnough: () => boolean): Promise<string> {
   let failure = "";
   while (!failure && !isEnough() && addressOf(chatId) && loaded.chatById.get(chatId)?.historyBefore)
@@ -63,7 +66,10 @@ async function readUntil(chatId: string, isEnough: () => boolean): Promise<strin
   return failure;
 }
 
-/** A long chat would be slow to draw, and pages in again. The turn that the user was reading stays. */
+/**
+ * Unloads what came before a chat's latest exchanges, or before the turn that the user was reading if that is
+ * older. All of a long chat would be slow to draw, and scrolling up reads the rest again.
+ */
 export function cutToLastExchanges(chatId: string): void {
   const messages = loaded.chatById.get(chatId)?.messages ?? [];
   const oldestKept = messages.filter(opensTurn).at(-PAGE_EXCHANGES);
@@ -72,7 +78,7 @@ export function cutToLastExchanges(chatId: string): void {
   if (first) letGoBefore(chatId, first.id);
 }
 
-/** What came before the message is read again when it is needed. */
+/** Unloads what came before the message. It is read again when it is needed. */
 export function letGoBefore(chatId: string, messageId: string): void {
   const body = loaded.chatById.get(chatId);
   const cut = body?.messages.findIndex(({ id }) => id === messageId) ?? -1;
@@ -119,7 +125,10 @@ async function readIntoCache(chatId: string, live: boolean): Promise<void> {
   loaded.chatById.set(chatId, live && held ? withHeldMessages(chat, held, known) : chat);
 }
 
-/** A turn stays on screen as long as its messages are the very objects it was drawn from. */
+/**
+ * The chat as it was read, but with the old object for each message that did not change. A turn is drawn anew
+ * as soon as one of its messages is another object.
+ */
 function withHeldMessages(read: OpenedChat, held: OpenedChat, known: Set<string>): OpenedChat {
   const heldById = new Map(held.messages.map((message) => [message.id, message]));
   const messages = read.messages.map((message) => {
@@ -140,7 +149,7 @@ function withHeldMessages(read: OpenedChat, held: OpenedChat, known: Set<string>
   return { ...read, historyBefore, messages: [...earlier, ...messages, ...later] };
 }
 
-/** No page shows what memory found for a question, which is noted on it during its turn. */
+/** All but `memoryRetrieval`, which no page shows. It is added to a question during its turn. */
 function shownPartOf(message: ChatMessage): string {
   return JSON.stringify({ ...message, memoryRetrieval: undefined });
 }

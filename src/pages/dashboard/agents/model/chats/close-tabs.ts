@@ -38,7 +38,7 @@ export function closeTabs(chatId: string, direction: CloseDirection): Promise<vo
 
 export const NO_CLOSED_TABS = "No closed tabs in this project.";
 
-/** Of the place on screen. */
+/** The chat whose tab was closed last in the place on screen. */
 export function lastClosedChat(): ChatRow | null {
   const isHere = (row: ChatRow | null) =>
     row?.spaceId === state.activeSpaceId && chatWorktreeId(row) === (state.activeWorktreeId ?? "");
@@ -51,7 +51,10 @@ export async function reopenClosedTab(): Promise<void> {
   else flashNote(NO_CLOSED_TABS);
 }
 
-/** When the open chat is among those closed, the tab nearest to `nearId` opens: itself, else to its right, else left. */
+/**
+ * Closes the tabs of the chats in `asked`. If the open chat is one of them, another tab opens: `nearId` if it
+ * stays, else the next one to its right, else to its left.
+ */
 async function close(asked: string[], nearId: string): Promise<void> {
   const stopped = await Promise.all(asked.map(stopChatForClose));
   const chatIds = asked.filter((_, at) => stopped[at]);
@@ -70,7 +73,7 @@ async function close(asked: string[], nearId: string): Promise<void> {
   for (const chatId of chatIds) if (await isBlank(chatId)) await removeChat(chatId);
 }
 
-/** A chat that is at work goes on with it, and is let go when it has finished. */
+/** Lets the chat's agent go. An agent that is at work finishes first. */
 async function stopChatForClose(chatId: string): Promise<boolean> {
   const { closingChatIds } = tabMemory;
   if (closingChatIds.has(chatId)) return false;

@@ -19,7 +19,7 @@ interface Step extends Draft {
 interface History {
   undo: Step[];
   redo: Step[];
-  /** The typing or deleting that a further key may carry on. */
+  /** The typing or deleting under way. The next key of the same kind may join it as one step. */
   run?: { kind: string; at: number; caret: number };
 }
 
@@ -39,7 +39,9 @@ export function editDraft(pane: Pane, change: DraftChange): void {
   changeDraft(pane, change);
 }
 
-/** For a change that belongs to the step before it. A paste goes when its token does. */
+/**
+ * For a change that is undone together with the one before it. Drops pastes whose token isn't in the text.
+ */
 export function changeDraft(pane: Pane, { insert, range, keepsCaret, ...files }: DraftChange): void {
   const box = messageBox(pane);
   const [start, end] = range ?? [box.selectionStart, box.selectionEnd];
@@ -53,8 +55,8 @@ export function changeDraft(pane: Pane, { insert, range, keepsCaret, ...files }:
 }
 
 /**
- * What comes to stand beside a draft: its own words, with the files and pastes of both. Each paste keeps its token, under
- * a new number if the draft has one of the same.
+ * Prepares `added` for being inserted into the draft `here`. Returns the text of `added`, with the files and
+ * pastes of both. A paste whose token `here` has already gets one with another number.
  */
 export function joinDraft(here: Draft, added: Draft): Draft {
   const pastes = [...here.pastes];
@@ -64,7 +66,7 @@ export function joinDraft(here: Draft, added: Draft): Draft {
     const { token, path } = held;
     const known = pastes.find((paste) => path && paste.path === path);
     if (!known) {
-      // The same record, since its text may still be on its way.
+      // The record itself is changed and kept, since the paste's text may still be on its way to it.
       held.token = tokenBeside(token, taken);
       pastes.push(held);
       taken.push(held.token);
@@ -86,7 +88,9 @@ export function rememberComposer(pane: Pane): void {
   history.run = undefined;
 }
 
-/** Before a key changes the box. Keys of one kind at one place are one step, until a pause. */
+/**
+ * Called before a key changes the box. Keys of one kind are one step, until a pause or a move of the caret.
+ */
 export function beginTyping(pane: Pane, kind: "type" | "delete"): void {
   const { selectionStart: start, selectionEnd: caret } = messageBox(pane);
   const history = historyOf(pane);
@@ -97,7 +101,7 @@ export function beginTyping(pane: Pane, kind: "type" | "delete"): void {
   history.run = { kind, at, caret };
 }
 
-/** After the key has changed the box. */
+/** Called after the key has changed the box. */
 export function endTyping(pane: Pane): void {
   const { run } = historyOf(pane);
   if (run) run.caret = messageBox(pane).selectionEnd;

@@ -12,7 +12,7 @@ export const helperNotes = ownState(() => ({
 
 const reads = ownState(() => ({ newest: new Map<string, object>() }));
 
-/** Answers whether they have changed. The newest reading wins, in whatever order they come back. */
+/** Returns whether the lines have changed. If reads overlap, only the one that began last counts. */
 export async function readRelayLines(chatId: string): Promise<boolean> {
   const address = addressOf(chatId);
   if (!address) return false;
@@ -25,7 +25,7 @@ export async function readRelayLines(chatId: string): Promise<boolean> {
   return JSON.stringify(answer.lines) !== before;
 }
 
-/** Those that belong under a turn, oldest first. */
+/** The lines that belong under a turn, the oldest first. */
 export function relayedIn(turn: Turn, chatId: string): RelayLine[] {
   const lines = helperNotes.relayed.get(chatId);
   if (!lines?.length) return [];

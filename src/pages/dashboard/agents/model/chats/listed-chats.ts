@@ -5,14 +5,19 @@ import { findSpace, findWorktree } from "../projects/project-tree.ts";
 import { type ChatRow, state } from "../state.ts";
 import { loaded } from "./loaded-chats.ts";
 
-/** A project whose folder was renamed brings chats that the old one still lists. The open project's is meant. */
+/**
+ * If a project's folder was renamed and added again, two projects list the same chat. The open project's row
+ * is the one that is found.
+ */
 export function findChat(chatId: string | null | undefined): ChatRow | null {
   const isIt = (chat: ChatRow) => chat.id === chatId;
   const own = state.chats.find((chat) => isIt(chat) && chat.spaceId === state.activeSpaceId);
   return own ?? state.chats.find(isIt) ?? null;
 }
 
-/** Its own and those of its rows, the one last talked to first. A nested project has its own. */
+/**
+ * The chats of a project and its worktree rows, but not of nested projects. The one last talked to is first.
+ */
 export function chatsForSpace(spaceId: string | null): ChatRow[] {
   return state.chats.filter((chat) => chat.spaceId === spaceId);
 }

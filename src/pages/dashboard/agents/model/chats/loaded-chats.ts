@@ -3,7 +3,7 @@ import { paneSlots } from "../panes.ts";
 import { turnOf, workOf } from "../work/chat-work.ts";
 import { ChatBodyCache } from "./chat-cache.ts";
 
-/** Where the reader was in a chat they left further up. */
+/** Where the user was reading in a chat that was not scrolled to its end when they left it. */
 export interface ReadingSpot {
   /** The message whose row was the last to begin at or above the top of the view. */
   messageId: string;
@@ -22,7 +22,7 @@ export const loaded = ownState(() => ({
   loadingChatId: null as string | null,
   /** Why a chat that isn't held could not be read, by its id. */
   failures: new Map<string, string>(),
-  /** A chat is read from its spot on, and never cut below it. */
+  /** By the chat's id. The chat is loaded from this spot on, and no message after it is unloaded. */
   readingSpots: new Map<string, ReadingSpot>(),
 }));
 

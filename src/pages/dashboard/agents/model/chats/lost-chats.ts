@@ -20,7 +20,7 @@ export async function lookForTrouble(spaces: readonly ProjectSpace[]): Promise<v
     else troubles.byProject.delete(id);
   }
   redraw.lists();
-  // In the place of a chat that can't be read stands whether it can come back.
+  // A pane whose chat can't be read says whether the chat can be brought back.
   for (const chatId of visibleChatIds()) if (loaded.failures.has(chatId)) redraw.chat(chatId);
 }
 
@@ -49,7 +49,7 @@ export function comebackOf(chatId: string): (() => Promise<void>) | null {
 export async function bringBack(space: ProjectSpace, lost: readonly LostChat[]): Promise<void> {
   const chatIds = lost.filter(({ canComeBack }) => canComeBack).map(({ id }) => id);
   const answer = await answerOf(window.zpAgent.bringChatsBack({ repoPath: space.path, chatIds }));
-  // They may be back by themselves.
+  // None was brought back if the chats had returned by themselves.
   const { name } = space;
   if (answer.ok)
     flashNote(

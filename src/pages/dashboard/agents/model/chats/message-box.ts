@@ -16,7 +16,7 @@ import { redraw } from "../redraw.ts";
 import { state } from "../state.ts";
 import type { Draft, HeldPaste } from "../work/unsent.ts";
 
-/** With a chat's id, the key of its unsent words. One key a chat, so that a key press writes no other chat's text. */
+/** Followed by a chat's id, the key of its unsent words. With a key for each, typing writes only one text. */
 const DRAFT_KEY_PREFIX = "tamsel-composer-draft:";
 
 /** The same for the files of its long pastes. Without them the agent would get no more of a paste than its token. */
@@ -26,8 +26,9 @@ const PASTES_KEY_PREFIX = "tamsel-composer-pastes:";
 const FILES_KEY_PREFIX = "tamsel-composer-files:";
 
 /**
- * Somebody reads or walks the buttons with the keyboard, and their next Enter would send the draft instead. Or they are
- * about to change a cell of a table.
+ * Matches something while the user works elsewhere with the keyboard. They may be at a button, and if the
+ * message box took the focus, their next Enter would send the draft. Or they are about to change a cell of a
+ * table.
  */
 const KEYBOARD_WORK = ":focus-visible:not(.agent-composer *), .agent-editor :focus";
 
@@ -43,8 +44,8 @@ export function messageBox(pane: Pane): HTMLTextAreaElement {
 }
 
 /**
- * In the place of a chat's id, for the chat that a project's first message makes. Each project has its own: sent in
- * another one, the words would run there.
+ * Takes the place of a chat's id as long as the chat is not made yet. Each project has its own, since a draft
+ * that was carried over to another project would be sent there.
  */
 export function unmadeChatIn(spaceId: string | null): string {
   return `new:${spaceId ?? ""}`;
@@ -79,7 +80,7 @@ export function restoreDraft(pane: Pane): void {
 
 /** Replaces the draft in its message box too, or the next switch of chat would save the old words again. */
 export function replaceDraft(chatId: string, draft: Draft): void {
-  // A message that the user takes back answers no request, however late they do so.
+  // Words that were begun after an agent's request answer it. A message that is taken back never does.
   drafts.begunAt.delete(chatId);
   setDraft(chatId, draft);
   const pane = paneSlots.panes.find((shown) => draftIdOf(shown) === chatId);
@@ -109,7 +110,7 @@ function storedDraft(chatId: string): Draft {
   return draft;
 }
 
-/** A paste that was sent before. Its text is read at once, and its file alone is enough for the agent. */
+/** A paste that was sent before. Its text is read in the background, since the agent needs only the file. */
 export function pasteFromFile(token: string, path: string): HeldPaste {
   const held = { token, path, name: pasteName(""), text: "" };
   void readPaste(held).then(() => (held.name = pasteName(held.text)));
@@ -120,13 +121,13 @@ async function readPaste(held: HeldPaste): Promise<void> {
   held.text = await savedPasteText(held.path);
 }
 
-/** Empty for one that is gone or too long. */
+/** The text of a paste's file. Empty if the file is gone or too long. */
 export async function savedPasteText(path: string): Promise<string> {
   const file = await answerOf(window.zpAgent.previewReadFile({ path }));
   return (file.ok && file.content) || "";
 }
 
-/** A paste has got its file. */
+/** Stores a paste once it has a file. */
 export function storePaste(held: HeldPaste): void {
   for (const [chatId, { pastes }] of drafts.byChat) if (pastes.includes(held)) storePastes(chatId, pastes);
 }
@@ -141,7 +142,9 @@ function storeList(key: string, list: readonly object[]): void {
   if (text !== readStored(key)) writeStored(key, text);
 }
 
-/** What the user writes, as opposed to what comes back into the box. */
+/**
+ * Stores a draft that the user writes, and notes when they began. Not for words that come back into the box.
+ */
 export function writeDraft(chatId: string, draft: Draft): void {
   if (/\S/.test(draft.text) && !/\S/.test(draftOf(chatId).text)) drafts.begunAt.set(chatId, Date.now());
   setDraft(chatId, draft);

@@ -25,10 +25,10 @@ import { justSaved } from "./welcome-state.ts";
 
 /** What a click on a chat does. */
 export async function setActiveChat(chatId: string): Promise<void> {
-  // One that could not be read before is tried again.
+  // A chat that could not be read before is opened again.
   const isOpen = chatId === state.activeChatId && loaded.chatById.has(chatId);
   if (!isOpen || tabMemory.closedChatIds.has(chatId)) return openChat(chatId);
-  // What was written at another computer may arrive later than the user.
+  // The chat may have gone on at another computer, and its file may have been synced only now.
   void loadChat(chatId, { live: true });
   announce({ chatId, kind: "chat-opened" });
   // The composer may have been covered, and can't take the caret until it is drawn.
@@ -52,7 +52,7 @@ export async function openChat(chatId: string): Promise<void> {
   void markChatRead(chatId);
 }
 
-/** The main process had let go of a closed tab's agent, and keeps it again. */
+/** Opens a closed tab again. The main process may then keep the chat's agent again. */
 export function bringBackTab(chatId: string): void {
   if (forgetClosedTab(chatId)) window.zpAgent.chatReopen({ chatId }).catch(() => {});
 }
@@ -65,7 +65,7 @@ export function setActiveSpace(spaceId: string | null, { resume = false } = {}):
 
 /** A row of a project, or with null its top level, on the chat that was open there last. */
 export function openPlace(spaceId: string | null, rowId: string | null): void {
-  // The chat that is left may have been too new to be listed when it was opened.
+  // Remembered when it is left too, since the chat may have been too new to be listed when it was opened.
   rememberLastChat(activeChat());
   if (spaceId && spaceId !== state.activeSpaceId)
     productEvent("project_opened", { entry_point: "dashboard" });

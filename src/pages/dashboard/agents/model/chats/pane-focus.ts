@@ -9,7 +9,10 @@ import { findChat } from "./listed-chats.ts";
 import { focusComposer, holdsDraft, restoreDraft } from "./message-box.ts";
 import { activeChat, goToPlaceOf, setActiveChatId } from "./selection.ts";
 
-/** The view follows the pane's chat to its place. The pane keeps its rows, so the press that focuses it is not lost. */
+/**
+ * Focuses a pane, and takes the view to the place of its chat. The pane's rows are not built anew, since a
+ * press on one of them may be what focuses it.
+ */
 export function focusPane(pane: Pane): void {
   if (pane.isFocused || pane.closed.aborted) return;
   // A menu acts on the chat of the pane that it was opened in.
@@ -18,7 +21,7 @@ export function focusPane(pane: Pane): void {
   setActiveChatId(state.activeChatId);
   const chat = activeChat();
   if (chat) goToPlaceOf(chat);
-  // Without a chat the pane stays in the project on screen, which may be another than when it was left.
+  // A pane without a chat shows the draft of the open project, which may be another one by now.
   else restoreDraft(pane);
   saveSpaces();
   redraw.all();

@@ -62,7 +62,7 @@ export function forgetPromptHistory(chatId: string): void {
   if (histories.delete(chatId)) writeHistories(histories);
 }
 
-/** A value may have been sent before it became a secret. */
+/** Drops the texts that hold a secret. The user may have sent a value before making it a secret. */
 export async function forgetPromptsWithSecrets(): Promise<void> {
   const secret = await answerOf(window.zpAgent.envTextsWithSecrets([...readHistories().values()].flat()));
   if (!secret.ok || secret.texts.length === 0) return;

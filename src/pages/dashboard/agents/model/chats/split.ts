@@ -25,7 +25,7 @@ const split = ownState(() => ({
 
 let openPane: (chatId: string | null) => Pane;
 
-/** The start-up names who builds a pane. */
+/** Called once at start-up, with the function that builds a pane. */
 export function buildPanesWith(builder: typeof openPane): void {
   openPane = builder;
 }

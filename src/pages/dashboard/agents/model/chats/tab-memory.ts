@@ -20,7 +20,7 @@ export const MAX_RECENT_CHATS = 50;
 
 export const tabMemory = ownState(() => ({
   closedChatIds: new Set<string>(),
-  /** Their tabs wait for the main process to let go of them. */
+  /** The chats whose tabs close as soon as the main process has let their agents go. */
   closingChatIds: new Set<string>(),
   tabOrder: {} as Record<string, string[]>,
   lastChatByPlace: {} as Record<string, string>,
@@ -48,7 +48,10 @@ export function tabsForSpace(spaceId: string | null): ChatRow[] {
   return withForksAfterSources(open).sort((one, other) => rank(one) - rank(other));
 }
 
-/** The chat to show on arriving at the project's row on screen. A stranger's chat waits until the user opens it. */
+/**
+ * The chat to show on arriving at the project's row on screen. A chat that came with the project's folder is
+ * shown only when the user opens it.
+ */
 export function chatToResume(spaceId: string | null): ChatRow | null {
   const tabs = tabsForSpace(spaceId);
   const lastId = tabMemory.lastChatByPlace[tabOrderKey(spaceId)];
@@ -92,7 +95,7 @@ export function rememberClosedTabs(chatIds: string[]): void {
   if (dragged) saveTabOrder(dragged.filter((chatId) => !chatIds.includes(chatId)));
 }
 
-/** Nothing that waits in such a chat is sent. */
+/** Whether a chat's tab is closed or closing. Its queued messages are then not sent. */
 export function tabIsClosed(chatId: string): boolean {
   return tabMemory.closedChatIds.has(chatId) || tabMemory.closingChatIds.has(chatId);
 }
@@ -118,7 +121,10 @@ function asRecent(chatIds: string[]): string[] {
   return [...new Set(chatIds)].filter(Boolean).slice(0, MAX_RECENT_CHATS);
 }
 
-/** A fork names the chat it came from as the last of its context chats, behind those that this one knew of. */
+/**
+ * Puts each fork behind the chat that it was made from. That one is the last of the fork's context chats:
+ * those before it were already the source's own.
+ */
 function withForksAfterSources(chats: ChatRow[]): ChatRow[] {
   const ids = new Set(chats.map((chat) => chat.id));
   const sourceOf = (chat: ChatRow) => chat.contextChatIds.findLast((id) => ids.has(id));

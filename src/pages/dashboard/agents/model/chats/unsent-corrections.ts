@@ -14,7 +14,7 @@ export function keepCorrection(chatId: string, messageId: string, text: string):
   changeStoredFields(CORRECTIONS_KEY, (all) => ({ ...all, [keyOf(chatId, messageId)]: text }));
 }
 
-/** All of the chat's without a message's id. */
+/** Without a message's id, all corrections in the chat are forgotten. */
 export function forgetCorrections(chatId: string, messageId?: string): void {
   const isGone = (key: string) =>
     messageId ? key === keyOf(chatId, messageId) : key.startsWith(keyOf(chatId, ""));

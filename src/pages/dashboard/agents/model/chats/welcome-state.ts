@@ -12,12 +12,12 @@ export function welcomePending(): boolean {
   try {
     return localStorage.getItem(WELCOME_DONE_KEY) !== "1";
   } catch {
-    // A store that can't be read would welcome the same user for ever.
+    // Otherwise, a user whose store can't be read would be welcomed at every start.
     return false;
   }
 }
 
-/** The welcome stands in for a chat, so the composer shows too. */
+/** Whether the pane shows the welcome. It takes the place of a chat, so the composer shows with it. */
 export function welcomeWanted(pane: Pane): boolean {
   return pane.isFocused && !pane.chatId && activeSpace() !== null && welcomePending();
 }
@@ -35,7 +35,7 @@ export function endWelcomeForExistingChats(): void {
 }
 
 export const justSaved = ownState(() => ({
-  /** The project that came out of the project dialog last, or got a row by hand. */
+  /** The project that the user last saved in the project dialog, or to which they last added a row. */
   spaceId: "",
 }));
 

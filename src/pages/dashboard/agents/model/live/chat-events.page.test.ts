@@ -48,7 +48,7 @@ test("streamed words show, cost no list redraw, and stand once when they are sav
   }
   await until(() => count("A few live words") === 1);
   Object.assign(redraw, { lists, all });
-  // A late answer about the project's folder may draw them once.
+  // A late answer about the project's folder may redraw the lists once.
   assert.ok(listRedraws < words.length, `${listRedraws} times`);
 
   turn.end("A few live words");

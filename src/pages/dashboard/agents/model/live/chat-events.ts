@@ -109,7 +109,7 @@ function updateModel(event: ChatEvent): void {
       break;
     case "job-running":
       jobRuns(chatId, event.running);
-      // Until then its row may say that the end of the app has cut it off.
+      // The chat's row may still say that the app has ended during its turn. Reading the list corrects that.
       if (viewHasStarted()) void refreshChatsBeside(chatId);
       break;
     case "background-wait":
@@ -136,11 +136,13 @@ function noteReview(chatId: string, event: Extract<ChatEvent, { kind: "review-pr
   reviewRuns(chatId, event.done ? undefined : event);
   if (goesOn) redraw.workingLine(chatId);
   else redraw.chatLive(chatId);
-  // The tab's mark and the clocks follow it.
+  // The tab's mark and the clocks show the review too.
   redraw.composer();
 }
 
-/** Codex tells it only after its turn, so the chat's row would show nothing until the lists are read again. */
+/**
+ * Set on the chat's row too. Codex tells the size only after a turn, when the lists have already been read.
+ */
 function noteContext(chatId: string, { tokens, window }: { tokens: number; window: number }): void {
   if (tokens >= 0) patchChat(chatId, { contextTokens: tokens });
   if (window > 0) patchChat(chatId, { contextWindow: window });
@@ -159,7 +161,7 @@ function noteNotesSent(chatId: string, messageId: string): void {
 }
 
 function noteBackgroundWait(chatId: string, items: WaitItem[]): void {
-  // In the middle of a turn it waits for the turn's end, which draws it.
+  // During a turn, nothing is drawn: the end of the turn draws it.
   if (!backgroundWaits(chatId, items) || isAnswering(chatId)) return;
   redraw.lists();
   redraw.chat(chatId);

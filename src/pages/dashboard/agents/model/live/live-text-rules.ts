@@ -2,7 +2,7 @@ export const LIVE_THINKING_CHARS = 1200;
 
 const THOUGHT_LINE_CHARS = 120;
 
-/** A word broken by a cut is dropped when it ends within this many characters. */
+/** When a cut falls into a word, the rest of the word is dropped too, if it is no longer than this. */
 const BROKEN_WORD_CHARS = 80;
 
 const LEAST_REVEAL = 18;
@@ -22,7 +22,7 @@ export function thoughtLine(text: string): string {
   return line.length > THOUGHT_LINE_CHARS ? `…${line.slice(-THOUGHT_LINE_CHARS)}` : line;
 }
 
-/** How much of a note is out after one more paint. Words come in bursts, and are let out evenly. */
+/** How many characters of a note to show in the next frame. Words arrive in bursts, and are shown evenly. */
 export function revealMore(note: string, revealed: number): number {
   const step = Math.max(LEAST_REVEAL, Math.ceil((note.length - revealed) * REVEAL_SHARE));
   const end = Math.min(note.length, revealed + step);

@@ -3,7 +3,7 @@ import { assert, test } from "../../../../../../test/pages/harness.ts";
 import { liveTail, newLiveTurn, REPLY_ARRIVAL, type ShownMessage, STREAM_FADE } from "../work/live-turn.ts";
 import { takeIntoStream } from "./live-turn-text.ts";
 
-/** A text is streamed; a message is saved. */
+/** Plays what happens in a turn: a string is streamed, and a message is saved. */
 function play(...happenings: (string | ShownMessage)[]) {
   const live = newLiveTurn("chat");
   for (const happening of happenings) {

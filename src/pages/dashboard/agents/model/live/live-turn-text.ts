@@ -14,13 +14,13 @@ export function takeIntoStream(live: LiveTurn, message: ShownMessage): void {
   if (isOneNote && gone > 0) live.revealed = Math.max(0, live.revealed - gone);
 }
 
-/** The words that were there before the page stand at once; only what follows is let out bit by bit. */
+/** Shows all words that were streamed before the page was loaded. Only what follows appears bit by bit. */
 export function catchUp(live: LiveTurn, { text, thinking, marks }: StreamedText): void {
   Object.assign(live, { text, marks, thinking: tailOf(thinking, LIVE_THINKING_CHARS) });
   live.revealed = liveTail(live).trimStart().length;
 }
 
-/** Words that were already on screen are not animated in again when their saved copy replaces them. */
+/** Gives the entrance of streamed words to their saved copy, so that these are not animated in again. */
 function handOverEntrance(live: LiveTurn, message: ShownMessage): void {
   const cut = live.marks.find(({ id }) => live.arrivals.has(id));
   const arrival = cut ? live.arrivals.get(cut.id) : live.replyArrival;
@@ -32,7 +32,7 @@ function handOverEntrance(live: LiveTurn, message: ShownMessage): void {
   if (!cut && live.fade) message[STREAM_FADE] = { shown: live.fade.shown, parts: [...live.fade.parts] };
 }
 
-/** What follows a step is a new note, let out from its first character. */
+/** A step ends the note before it. What follows is a new note, shown from its first character. */
 function endNote(live: LiveTurn, stepId: string): void {
   if (live.replyArrival && liveTail(live).trim()) live.arrivals.set(stepId, live.replyArrival);
   live.replyArrival = undefined;

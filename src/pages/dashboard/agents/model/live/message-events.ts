@@ -21,10 +21,10 @@ export function addMessage(chatId: string, message: ShownMessage, joinId?: strin
   if (stoodAlready) live.asked = undefined;
 
   const body = loaded.chatById.get(chatId);
-  // A read that crossed this event has the message already.
+  // If the chat was read while this event was on its way, it has the message already.
   if (!body || body.messages.findLast(({ id }) => id === message.id)) return;
   body.messages.push(message);
-  // From now on the chat is the user's, with the settings that their message came with.
+  // The user's first message makes a foreign chat theirs. It now has the settings that came with the message.
   if (body.isForeign && message.role === "user") void loadChat(chatId, { live: true });
   announce({ kind: "message-added", chatId, message, stoodAlready });
   if (message.kind === "plan") redraw.composer();
@@ -41,7 +41,7 @@ export function updateMessage(chatId: string, message: ChatMessage): void {
   redraw.chatLive(chatId);
 }
 
-/** By the difference: the body holds only the latest exchanges, so its sum is not the chat's. */
+/** Adds the difference to the row's numbers. The sum of the loaded messages would not be that of the chat. */
 function countChanges(chatId: string, before: ChatMessage, after: ChatMessage): void {
   const row = findChat(chatId);
   if (!row || before.kind !== "meta" || after.kind !== "meta" || !after.changes) return;

@@ -5,7 +5,7 @@ export function isHelperRunning({ done, stranded }: HelperMessage): boolean {
   return !done && !stranded;
 }
 
-/** As far as the chat itself shows them. */
+/** The helpers that run, as far as the chat's loaded messages show them. */
 export function runningHelpers(chatId: string): HelperMessage[] {
   const messages = loaded.chatById.get(chatId)?.messages ?? [];
   return messages.filter((message) => message.kind === "agent").filter(isHelperRunning);

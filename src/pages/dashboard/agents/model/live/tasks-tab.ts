@@ -9,7 +9,10 @@ export const tasksTab = ownState(() => ({
   helpersByChat: new Map<string, number>(),
 }));
 
-/** A new helper is first known from its row in the chat, and one of a turn that isn't loaded only from Tasks. */
+/**
+ * How many helpers run for a chat. A new one is first seen in the chat's messages, and one of a turn that
+ * isn't loaded only in Tasks.
+ */
 export function helpersOut(chatId: string): number {
   return Math.max(runningHelpers(chatId).length, tasksTab.helpersByChat.get(chatId) ?? 0);
 }

@@ -15,10 +15,10 @@ import { streamingFor } from "../work/send-state.ts";
 import { LIVE_THINKING_CHARS, tailOf } from "./live-text-rules.ts";
 import { catchUp } from "./live-turn-text.ts";
 
-/** A start time begins a turn; 0 comes after its end. */
+/** `startedAt` is the time at which a turn began, or 0 after its end. */
 export function noteActivity(chatId: string, startedAt: number): void {
   if (startedAt) {
-    // Not sent from this window: a schedule, a job's report, a phone.
+    // True for a turn that this window did not start, but a schedule, a job's report or a phone.
     if (turnBegan(chatId, startedAt)) redraw.chatLive(chatId);
     if (viewHasStarted() && !findChat(chatId)) void refreshChats();
     redraw.soon.lists();
@@ -30,9 +30,9 @@ export function noteActivity(chatId: string, startedAt: number): void {
   }
 }
 
-/** An answer that the user watched arrive is not news, also when no send of this page waited for it. */
+/** Reads the list after a turn. If the user watched the answer arrive, the chat is marked as read. */
 async function listFinishedTurn(chatId: string): Promise<void> {
-  // A send of this window reads the list after its turn.
+  // `runTurns` does the same for the turns that this window has sent.
   if (workOf(chatId).senders > 0) return;
   await refreshChatsBeside(chatId);
   if (chatIsWatched(chatId)) await markChatRead(chatId);
@@ -70,14 +70,16 @@ export function noteStatus(chatId: string, text: string): void {
   redraw.workingLine(chatId);
 }
 
-/** The line follows with its next tick, so that it doesn't flicker through steps that take no time. */
+/**
+ * Draws nothing: the working line follows with its next tick, and so doesn't flicker when steps are quick.
+ */
 export function noteToolRuns(chatId: string, messageId: string, isRunning: boolean): void {
   const live = streamingFor(chatId);
   if (isRunning) live?.runningTools.set(messageId, Date.now());
   else live?.runningTools.delete(messageId);
 }
 
-/** The figures are running totals. */
+/** The turn's tokens so far. */
 export function noteUsage(chatId: string, { input, output }: { input: number; output: number }): void {
   const live = noteAgentAlive(chatId);
   if (!live) return;

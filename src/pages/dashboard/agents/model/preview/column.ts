@@ -4,7 +4,7 @@ import type { OpenSettings, PreviewTab } from "./tabs.ts";
 
 export const PREVIEW = Symbol("preview");
 
-/** What can't be opened is told to the user, and answered with null. */
+/** If something can't be opened, the user is told, and the answer is null. */
 interface PreviewController {
   /** Always in a new tab. */
   openUrl(address: string): PreviewTab | null;
@@ -21,7 +21,7 @@ interface PreviewController {
 
 export interface CustomTab
   extends Pick<PreviewTab, "id" | "label" | "title" | "icon" | "global" | "hideToolbar" | "onClose"> {
-  /** The opener keeps the node, and changes it in place. */
+  /** Returns the same node each time. The opener changes it in place. */
   render(): Node;
   /** A column that is closed opens at this share of the view's width. */
   openShare?: number;
@@ -34,7 +34,7 @@ export function previewColumn(): Promise<PreviewController> {
   return load();
 }
 
-/** The start-up names who reads the column's code. */
+/** Called once at start-up, with the function that loads the column's code. */
 export function providePreviewColumn(loader: typeof load): void {
   load = loader;
 }

@@ -1,4 +1,4 @@
-/** What the column and the kinds of its tabs are both built from. */
+/** Small elements that the preview column and the kinds of its tabs share. */
 import { h } from "../../../../design/elements.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { spinnerElement } from "../../../../design/markup.ts";

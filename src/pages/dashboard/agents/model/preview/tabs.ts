@@ -26,15 +26,15 @@ export interface PreviewTab {
   unseen?: boolean;
 
   path?: string;
-  /** Its opener's word for the file's change, such as "added" or "deleted". */
+  /** How the file has changed, in the word of the feature that opened it, such as "added" or "deleted". */
   status?: string;
   missing?: boolean;
-  /** That of its file as it was read. */
+  /** The version of the file that was read. */
   version?: string;
-  /** Which of its file's views is shown. */
+  /** The view of the file that is shown, where it has several. */
   view?: string;
   editor?: TabEditor | null;
-  /** The PDF that was made of its file, and is shown in its place. */
+  /** The PDF that was made from the tab's file, and is shown instead of it. */
   pdfPath?: string;
   /** Its file has not been looked at yet. */
   isOpening?: boolean;
@@ -43,7 +43,7 @@ export interface PreviewTab {
 
   /** The main process holds a page for it. */
   hasPage?: boolean;
-  /** It takes the keyboard when it is next drawn, its page before all. */
+  /** The tab takes the focus when it is next drawn: its web page, if it has one. */
   wantsKeys?: boolean;
   url?: string;
   /** The folder whose dev server has the page. */
@@ -51,7 +51,7 @@ export interface PreviewTab {
   loading?: boolean;
   canGoBack?: boolean;
   canGoForward?: boolean;
-  /** Its page has changed since, and keeps what the user has filled in. */
+  /** The page has changed on disk, but is not loaded again, since the user has filled something in. */
   isOld?: boolean;
   /** The cookie store. It never changes once the tab has one, so that its sign-ins stay. */
   partition?: string;
@@ -74,7 +74,7 @@ export interface OpenSettings {
   status?: string;
   line?: number;
   preferDiff?: boolean;
-  /** One of the file's views, if it has it. */
+  /** The view to show, if the file has it. */
   view?: string;
   editor?: TabEditor | null;
   /** An edit of the file that an earlier page left behind, to go on with. */
@@ -86,11 +86,11 @@ export interface UnsavedEdit {
   text: string;
   size: number;
   mtimeMs: number;
-  /** The main process has the text. */
+  /** The text is too long for the page's store, so the main process keeps it. */
   isLong?: boolean;
 }
 
-/** For a Markdown page that is made from something else. Its edit button edits that, and not the file. */
+/** For a Markdown page that is made from another text. Its edit button edits that text, and not the file. */
 export interface TabEditor {
   /** The button's name. It is read whenever the page has changed. */
   label: string;
@@ -98,10 +98,11 @@ export interface TabEditor {
   hint: string;
   placeholder: string;
   /**
-   * The text as it is now, what was typed in its place when the page or the app ended, and the way to save a change.
+   * Returns the text as it is saved, what the user had typed but not saved when the page or the app ended,
+   * and a function that saves a change.
    */
   load(): Promise<Answer<{ text: string; typed: string | null; save(text: string): Promise<Answer> }>>;
-  /** Holds what has been typed until it is saved or discarded, and is then given null. */
+  /** Called with what is typed, so that it outlasts the page, and with null once it is saved or discarded. */
   keep(typed: string | null): void;
 }
 
@@ -118,11 +119,13 @@ export interface TabKind {
   open?(tab: PreviewTab, settings: OpenSettings): void;
   /** The tab's file was written, or a turn has ended for a tab without one. What the user edits in it stays. */
   refresh?(tab: PreviewTab): void;
-  /** Runs at every drawing of the tab in front. Whoever changes a tab calls `redrawPreview`. */
+  /** Runs at every drawing of the tab in front. Code that changes a tab must call `redrawPreview`. */
   view(tab: PreviewTab): TabView;
 }
 
-/** A node that is shown already is left in its place, with its scroll position and its caret. */
+/**
+ * What a tab shows. A node that was there before stays in the page, with its scroll position and its caret.
+ */
 export interface TabView {
   /** "page" is the web page or the PDF that the main process holds for the tab. */
   body: Node | TabStatus | "page";
@@ -132,7 +135,7 @@ export interface TabView {
   tools?: Node;
   /** The line under the body. */
   meta?: string;
-  /** The tab has come in front, by the user's own doing or with its place. */
+  /** Called when the tab comes in front: because the user chose it, or together with its place. */
   entered?(byUser: boolean): void;
 }
 

@@ -7,13 +7,15 @@ import { ownState } from "../own-state.ts";
 import type { PreviewTab, UnsavedEdit } from "./tabs.ts";
 
 const KEY = "tamsel_preview_unsaved";
-/** Making the whole text of a long file takes too long for every key press. */
+/**
+ * Edits are kept after this pause, since making the text of a long file takes too long for every key press.
+ */
 const PAUSE_MS = 250;
 /** The store has room for about ten such files, and holds every draft too. The main process keeps longer ones. */
 const MAX_BYTES = 1_000_000;
 const LONG_PAUSE_MS = 1000;
 
-/** The timers of what is not kept yet, by tab id. */
+/** By tab id, the timers of edits that are not kept yet. */
 const edits = ownState(() => ({ waiting: new Map<string, number>() }));
 
 export function keepEdit(tab: PreviewTab, version: Omit<UnsavedEdit, "text">, text: () => string): void {
@@ -34,7 +36,7 @@ function keepLong({ id }: Pick<PreviewTab, "id">, text: string | null): void {
   window.zpAgent.previewKeepText({ id, text }).catch(() => {});
 }
 
-/** Nothing when it can't be had any more. */
+/** Adds the text to an edit whose text the main process keeps. Returns nothing if that is lost. */
 export async function textOfEdit(id: string, edit: UnsavedEdit): Promise<UnsavedEdit | undefined> {
   if (!edit.isLong) return edit;
   const kept = await answerOf(window.zpAgent.previewKeptText({ id }));
@@ -62,7 +64,7 @@ export function keptEdits(): { id: string; path: string; place: string; edit: Un
   });
 }
 
-/** Their files have been moved. */
+/** Called when files were moved, since each edit is stored with its file's path. */
 export function moveKeptEdits(moved: (path: string) => string): void {
   const move = (stored: unknown) => ({ ...fieldsOf(stored), path: moved(textOf(fieldsOf(stored).path)) });
   changeStoredFields(KEY, (all) =>

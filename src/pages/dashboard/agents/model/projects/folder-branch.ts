@@ -16,7 +16,7 @@ export function folderBranchOf(folder: string): string {
   return known?.branch ?? "";
 }
 
-/** However fresh the last answer is: an agent has worked there, and may have checked out another branch. */
+/** Asks Git even if its last answer is fresh. For after a turn: its agent may have changed the branch. */
 export function askFolderBranchAnew(folder: string): void {
   if (folder) void askBranch(folder, branches.byFolder.get(folder)?.branch ?? "");
 }

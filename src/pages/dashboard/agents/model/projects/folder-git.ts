@@ -18,7 +18,7 @@ export async function inspectFolderGit(repoPath: string) {
   return answer;
 }
 
-/** Mostly the main process has a reason to leave the folder alone, and then there is nothing to say. */
+/** Starts a repository in the folder. Mostly the main process has a reason not to, and nothing is said. */
 export async function initFolderGit({ path, name }: { path: string; name: string }): Promise<void> {
   const answer = await window.zpAgent.initProjectGit({ folder: path }).catch(() => null);
   if (!answer?.initialized) return;

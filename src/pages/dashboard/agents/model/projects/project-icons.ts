@@ -17,7 +17,9 @@ export interface ProjectIcon {
 export const icons = ownState(() => ({
   /** Null until the store is first read. */
   bySpace: null as Map<string, ProjectIcon | null> | null,
-  /** Stands for the icons in a line's look, which a whole picture would make slow to compare. */
+  /**
+   * Changes with every icon. The list compares this number instead of whole pictures, which would be slow.
+   */
   revision: 0,
 }));
 
@@ -52,12 +54,12 @@ export function cleanLetters(text: string): string {
   return (text.match(/[\p{L}\p{N}]\p{M}*/gu) ?? []).slice(0, 2).join("").toLocaleUpperCase();
 }
 
-/** Emoji and signs before it are passed over. */
+/** The first letter or digit of a project's name. */
 export function spaceInitial(name: string): string {
   return /[\p{L}\p{N}]\p{M}*/u.exec(name)?.[0].toLocaleUpperCase() ?? "";
 }
 
-/** The digits of keycaps may stand beside a picture. Any other letter makes it a word. */
+/** Digits may stand beside the picture, since keycap emoji have them. With any letter, the text is a word. */
 function isEmoji(text: string): boolean {
   const hasPicture = /[\p{Extended_Pictographic}\p{Regional_Indicator}]/u.test(text);
   return text.length <= MAX_EMOJI_UNITS && hasPicture && !/[\p{L}\p{N}]/u.test(text.replaceAll(/\d/g, ""));

@@ -1,6 +1,6 @@
 /**
- * The user's projects ("spaces"). They live in the page's store, which other pages read too. Whoever changes a
- * project changes its record in `state.spaces` and then calls `saveSpaces`.
+ * The user's projects ("spaces"). They live in the page's store, which other pages read too. To change a
+ * project, change its record in `state.spaces`, and then call `saveSpaces`.
  */
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { folderName } from "../../../../../common/rules/projects/folder-path.ts";
@@ -41,7 +41,7 @@ export function loadSpaces(): void {
   );
 }
 
-/** In any workspace: notices and menus name projects of all of them. */
+/** Looks at the projects of all workspaces, since notices and menus name any of them. */
 export function projectNameIsUsed(name: string, ...except: (ProjectSpace | undefined)[]): boolean {
   return state.spaces.some(
     (space) => !except.includes(space) && space.name.toLowerCase() === name.toLowerCase(),
@@ -58,7 +58,7 @@ export function saveSpaces(): void {
   if (saved) writeStored(ACTIVE_SPACE_KEY, state.activeSpaceId);
 
   const open = findSpace(state.activeSpaceId);
-  // Its own workspace: the current one follows only with the next drawing.
+  // Remembered for the project's own workspace, which becomes the current one only with the next redraw.
   if (open) state.workspaces.rememberSpace(workspaceOf(open), open.id);
   sendPreviewPlaces();
 }

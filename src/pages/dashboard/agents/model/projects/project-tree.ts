@@ -38,7 +38,9 @@ export function descendantSpaces(spaceId: string, seen = new Set([spaceId])): Pr
   });
 }
 
-/** Those without a listed parent, and then those in a loop, which would otherwise be drawn nowhere. */
+/**
+ * The projects without a listed parent, then those in a loop of parents. These would else be drawn nowhere.
+ */
 export function topLevelSpaces(): ProjectSpace[] {
   const roots = state.spaces.filter((space) => !findSpace(space.parentId));
   const reached = new Set(roots.flatMap((root) => [root, ...descendantSpaces(root.id)]));

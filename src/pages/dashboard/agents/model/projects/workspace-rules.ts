@@ -7,7 +7,10 @@ export const PERSONAL_WORKSPACE = "personal";
 
 type Member = Pick<ProjectSpace, "id" | "parentId" | "teamWorkspaceId">;
 
-/** That of the top of its nest. The projects of a deleted workspace show in the first one left. */
+/**
+ * A nested project belongs to the workspace of its topmost parent, and a project of a deleted workspace to
+ * the first one that is left.
+ */
 export function workspaceOfSpace(space: Member, spaces: Member[], known: ReadonlySet<string>): string {
   const own = topOf(space, spaces).teamWorkspaceId || PERSONAL_WORKSPACE;
   const [first = PERSONAL_WORKSPACE] = known;

@@ -9,7 +9,7 @@ import { textsByKey } from "../stored-values.ts";
 import { PERSONAL_WORKSPACE } from "./workspace-rules.ts";
 
 export interface Workspace {
-  /** A made one has 32 hex digits: the main process names a folder after it, and takes no other form. */
+  /** `personal`, or 32 hex digits: the main process names a folder after the id, and takes no other form. */
   id: string;
   name: string;
 }
@@ -19,7 +19,10 @@ interface WorkspaceChange {
   current: string;
 }
 
-/** Values in, values out. Neither fails: what can't be read is undefined, what can't be written lasts for this run. */
+/**
+ * Stores values as JSON. Neither function fails: what can't be read is undefined, and what can't be written
+ * lasts only for this run.
+ */
 interface JsonStorage {
   read(key: string): unknown;
   write(key: string, value: unknown): unknown;

@@ -1,4 +1,7 @@
-/** A question about running work is put to a run of its own. It stays in the queue until that has answered it. */
+/**
+ * A question about running work gets a side answer, from a short run of its own. The message stays in the
+ * queue until that has come.
+ */
 import type { OpenedChat, SideAnswer } from "../../../../../common/contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
 import { opensTurn } from "../../../../../common/rules/chats/turns.ts";
@@ -14,14 +17,14 @@ import { canJoinLive, joinRunning } from "./join-turn.ts";
 
 const SIDE_QUESTION_MAX = 20_000;
 const WORK_WORDS = /\b(?:make|change|fix|add|remove|run|build|test|check|write|review|look\s+up)\b/i;
-/** "Do the other page too" is work. */
+/** Not every "do": "Do the other page too" is no question. */
 const QUESTION_START =
   /^(?:what|which|who|whose|when|where|why|how|is|are|was|were|do\s+(?:you|we|i|they)|does|did|can|could|would|will|has|have|had)\b/i;
 
-/** By chat id, the answers that this page received: a read of the chat may be older than their save. */
+/** By chat id, the answers that came to this page. A chat that was read before they were saved lacks them. */
 const received = ownState(() => ({ byChat: new Map<string, SideAnswer[]>() }));
 
-/** A side run reads only the bubble's words. */
+/** Whether the words in the bubble are the whole message, since a side run gets nothing else. */
 export function canAskAside({ note, attachments, shown }: ComposerMessage): boolean {
   return !note && attachments.length === 0 && shown !== "" && shown.length <= SIDE_QUESTION_MAX;
 }
@@ -55,12 +58,12 @@ export async function askAside(
   leaveQueue(chat.id, id);
   show(chat.id, entry);
   const saved = await answerOf(window.zpAgent.chatSideSave({ ...address, entry }));
-  // The saved one has the chat's secrets masked.
+  // Shown again as it was saved, with secrets masked.
   if (saved.ok) show(chat.id, saved.sideAnswers.find((kept) => kept.id === id) ?? entry);
   else flashNote("That answer could not be saved. It stays on screen until Tamsel is closed.", "error");
 }
 
-/** Oldest first. */
+/** A chat's side answers, the oldest first. */
 export function sideAnswersOf({ id, sideAnswers = [] }: OpenedChat): SideAnswer[] {
   const all = [...sideAnswers, ...(received.byChat.get(id) ?? [])];
   return [...new Map(all.map((entry) => [entry.id, entry])).values()];

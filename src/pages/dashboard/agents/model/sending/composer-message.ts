@@ -24,7 +24,7 @@ export function plainMessage(text: string, settings: Partial<ComposerSettings>):
   };
 }
 
-/** Nothing when there is nothing to send, or while a paste is still being saved. */
+/** Returns nothing if the draft is empty, or while one of its pastes is still being saved. */
 export function composeMessage(
   draft: Draft,
   settings: Partial<ComposerSettings>,

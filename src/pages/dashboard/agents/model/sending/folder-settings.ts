@@ -1,4 +1,6 @@
-/** By a folder's own settings, agents start programs before they have read a word. So the user is asked first. */
+/**
+ * A folder's own settings can make an agent start programs before it has read a word. So the user is asked.
+ */
 import type { BroughtSettings } from "../../../../../common/contract/records/chat.ts";
 import { folderName } from "../../../../../common/rules/projects/folder-path.ts";
 import { dialog } from "../../../../design/dialog.ts";
@@ -7,7 +9,7 @@ import { flashNote } from "../notes.ts";
 
 const MOST_NAMES = 4;
 
-/** Whether the user has answered, either way. */
+/** Returns whether the user has answered, be it yes or no. */
 export function askAboutSettings({ folder, files }: BroughtSettings): Promise<boolean> {
   const more = files.length > MOST_NAMES ? [`${files.length - MOST_NAMES} more`] : [];
   const names = new Intl.ListFormat("en").format([...files.slice(0, MOST_NAMES), ...more]);

@@ -1,4 +1,6 @@
-/** Whatever goes wrong, the words are in the box, in the queue or in the chat: never nowhere, and never twice. */
+/**
+ * Whatever goes wrong, a message is in the box, the queue or the chat: never lost, and never in two of them.
+ */
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { tool, user } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, reloadAgentsView, toastText } from "../../../../../../test/pages/agents/view.ts";
@@ -336,7 +338,7 @@ test("a joined message that was read while the page loaded doesn't wait as well"
   await send("read");
   await send("unread");
   const [{ id }] = bridge.calls("chatJoin")[0]!;
-  // The agent has done much since.
+  // The message lies behind many steps that the agent has taken since.
   const steps = Array.from({ length: 500 }, () => tool("Read", "notes.txt"));
   bridge.chats.get("a")!.messages.push(user("read", { joined: true, sendId: id }), ...steps);
   await reloadAgentsView();

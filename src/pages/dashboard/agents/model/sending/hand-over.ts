@@ -1,6 +1,7 @@
 /**
- * A message on its way to the main process stays on record until its row is seen in the chat. When no answer tells what
- * became of it (the call broke, the page was reloaded, the app died), the saved chat does.
+ * A message that is given to the main process stays in `handedOver` until its row is seen in the chat. If the
+ * call breaks, the page is reloaded or the app dies, no answer tells what became of the message. The saved
+ * chat is then read to find out.
  */
 import type { ChatAddress, ChatWords } from "../../../../../common/contract/records/chat.ts";
 import type { ChatEvent } from "../../../../../common/contract/records/chat-event.ts";
@@ -13,7 +14,7 @@ import { findQueued } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 
 const READ_TIMEOUT_MS = 10_000;
-/** Whole exchanges. A read without a number ends after 500 rows, and an agent at work writes more than that. */
+/** Without this number, a read ends after 500 rows. An agent can write more than that in one exchange. */
 const EXCHANGES_READ = 50;
 
 /** How a message that is sent stands in the conversation until the main process has saved it. */
@@ -36,7 +37,7 @@ export function noteArrival(event: ChatEvent): void {
   arrived(event.chatId, id);
 }
 
-/** Forgets those of the messages that the saved chat holds. Returns false when it could not be read. */
+/** Reads the chat, and takes note of the messages that are saved in it. Returns whether it could be read. */
 export async function confirmArrivals(
   address: ChatAddress,
   messages: readonly ComposerMessage[],
@@ -49,7 +50,9 @@ export async function confirmArrivals(
   return answer?.ok === true;
 }
 
-/** For messages that can no longer arrive: each is in the chat, or goes back into the queue. */
+/**
+ * Settles messages that nobody will save any more: each is in the chat already, or goes back into the queue.
+ */
 export async function settleHandOvers(
   address: ChatAddress,
   messages: readonly ComposerMessage[],
@@ -60,7 +63,7 @@ export async function settleHandOvers(
   const wasRead = await confirmArrivals(address, open());
   for (const message of open()) {
     const joined = findQueued(chatId, message.id);
-    // It may be in the chat after all, so only the user sends it again.
+    // The chat could not be read, and may hold the message after all. So only the user sends it again.
     if (joined && !wasRead) hold(joined);
     if (joined) returnJoined(chatId, message.id);
     else messageRefused(chatId, message);

@@ -13,12 +13,12 @@ import type { ComposerMessage } from "../work/unsent.ts";
 import { wordsOf } from "./hand-over.ts";
 import { steerTo } from "./stop-answering.ts";
 
-/** Only these hold their process open during a turn, and read more at their next step. */
+/** The CLIs that take messages during a turn, and read them at their next step. */
 const JOINING_CLIS = ["claude", "codex"];
 
 const TAKE_BACK_TIMEOUT_MS = 10_000;
 
-/** What was written while a turn's agent was still starting, and could not be given to it yet. */
+/** By turn, what joins the messages that were written while its agent was still starting. */
 const early = new WeakMap<LiveTurn, (() => void)[]>();
 
 export function canJoinLive(chat: { coderChoiceId: string }): boolean {
@@ -31,7 +31,7 @@ export async function joinRunning(
   { id: chatId }: { id: string },
   message: ComposerMessage,
 ): Promise<void> {
-  // Stop may have come while a side run read it, or the agent started.
+  // Stop may have parked the message while a side run read it, or while the agent was starting.
   if (message.parked) return;
   const live = streamingFor(chatId);
   const isEarly = live && !live.hasAgent;
@@ -54,7 +54,10 @@ export async function joinRunning(
   }
 }
 
-/** The turn's agent has shown that it works. Otherwise they would wait for the end of a turn that goes astray. */
+/**
+ * Called when the turn's agent gives its first sign of life. Joins the messages that were written before, so
+ * that they can still change its course.
+ */
 export function joinEarlyMessages(live: LiveTurn): void {
   if (live.hasAgent) return;
   live.hasAgent = true;

@@ -19,7 +19,7 @@ const READ_TIMEOUT_MS = 8000;
 
 export const processPoll = ownState(() => ({
   pending: false,
-  /** Somebody asked while the answers were on their way, which may not tell yet what has happened. */
+  /** Another read was asked for during this one, whose answers may be too old for it. */
   outdated: false,
 }));
 
@@ -38,19 +38,19 @@ export async function refreshChatProcesses(): Promise<void> {
   if (processPoll.outdated) await refreshChatProcesses();
 }
 
-/** The chat takes messages again. Those that wait need not wait for the next poll too. */
+/** The chat takes messages again. Looks at once, so that queued messages don't wait for the next poll. */
 export function noteChatFree(chatId: string): void {
   if (goesByItself(chatId)) void refreshChatProcesses();
 }
 
-/** A message waits for the chat to be free, and no loop of this window will send it. */
+/** Whether a message waits for the chat to be free, and no running `runTurns` will send it. */
 function goesByItself(chatId: string): boolean {
   return workOf(chatId).senders === 0 && nextQueued(chatId) !== undefined;
 }
 
-/** Hands on the queue behind a turn that no loop of this window sent. */
+/** Sends the next queued message after a turn that this window did not start. */
 function resumeSteeredQueue(chatId: string, { busy }: ChatProcesses): void {
-  // A turn's end is pushed before the chat is let go, so only a report proves that a send would be taken.
+  // The end of a turn is told before the chat takes messages again. Only this report says that it does.
   if (!goesByItself(chatId) || busy || isAnswering(chatId) || isStopping(chatId)) return;
   const space = spaceOfChat(chatId);
   const message = nextQueued(chatId);
@@ -64,7 +64,7 @@ async function readProcesses(chatId: string): Promise<void> {
   if (!repoPath) return;
   const address = { repoPath, chatId };
   const report = await answerWithin(READ_TIMEOUT_MS, window.zpAgent.chatProcesses(address));
-  // The last report stays, and with it the user's way to stop.
+  // The last report is kept, so that the user can still stop what it names.
   if (!report?.ok) return;
 
   const isFirstReport = !workOf(chatId).processes;
@@ -75,7 +75,7 @@ async function readProcesses(chatId: string): Promise<void> {
     void endOrphanedTurn(chatId);
   if (!report.busy && !sendingHere && !isAnswering(chatId))
     await settleHandOvers(address, workOf(chatId).handedOver);
-  // A row may have been pushed while the page was loading.
+  // The message may have been saved while the page was loading, and its event missed.
   else if (isFirstReport && !sendingHere) await confirmArrivals(address, workOf(chatId).handedOver);
   resumeSteeredQueue(chatId, report);
 }
@@ -89,7 +89,7 @@ function keepReport(chatId: string, report: ChatProcesses): void {
   redraw.composer();
 }
 
-/** Differs when a line under the chat comes or goes. */
+/** A text that changes when one of the job lines under the chat appears or disappears. */
 function linesOf({ jobs = [] }: Partial<ChatProcesses> = {}): string {
   const started = jobs.filter(({ startedAt }) => startedAt > 0);
   return started.map(({ progress }) => Boolean(progress?.text)).join();

@@ -30,7 +30,7 @@ import { processPoll, refreshChatProcesses } from "./process-poll.ts";
 const WAITS = "Waits until the agent finishes";
 const STOPPED = { ok: false, stopped: true } as const;
 
-/** A turn of an agent that takes nothing in mid-turn, with messages waiting behind it. */
+/** Starts a turn of an agent that takes no messages during it, and queues these. */
 async function turnWith(...waiting: string[]) {
   await openComposer({ coderChoiceId: "kimi:one" });
   const turn = await startTurn();
@@ -152,12 +152,12 @@ test("so does one written before the queue behind a schedule's turn has been han
 });
 
 test("after a stop the messages wait for the user, whatever else the agent does, and Send now sends none that was passed over", async () => {
-  // So low that they stand right over the message box.
+  // The window is so low that the messages stand right over the message box.
   await person.resize(1000, 460);
   await turnWith("one", "two");
   await person.click(drawn("#agentStopBtn"));
   await becomes(toastText, "2 messages are still waiting in the chat. Press Send now on one to send it.");
-  // On a busy computer its time may be up before it is looked at.
+  // On a busy computer, the toast may have gone before it is measured.
   drawn("#toast").classList.add("is-on");
   const [note, first] = [drawn("#toast"), ...queueRows()].map(restingBox);
   assert.ok(note!.bottom <= first!.top, "the note leaves them free");

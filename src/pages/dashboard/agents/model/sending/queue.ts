@@ -29,7 +29,7 @@ export function editQueued(chatId: string, message: ComposerMessage, intoChatId 
   if (pane?.isFocused) focusComposer();
 }
 
-/** As it stood in the box, where a saved paste is no file like the others. */
+/** The message as it stood in the box. There, a saved paste is a token and not an attached file. */
 function draftFrom({ text, attachments, pastes }: ComposerMessage): Draft {
   const unsaved = pastes.map(({ token }) => token);
   const saved = pastesIn(

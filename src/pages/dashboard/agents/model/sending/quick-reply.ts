@@ -23,7 +23,7 @@ export async function sendQuickReply(chatId: string, text: string, body = text):
   }
   void rememberPrompt(chatId, text);
   const message = { ...plainMessage(text, composerSettings()), body, suggested: true };
-  // A job that the turn waits on holds up no reply, as it holds up no typed message.
+  // As with typed messages, a turn that only waits for a job doesn't hold up the reply.
   if (!isAnswering(chatId) || isJobWaiting(chatId) || isStopping(chatId))
     await sendTaken(space, chat, message);
   else {

@@ -1,7 +1,7 @@
 /**
- * One chat's turns, one after another: the message given, then what has queued up behind it. At every step a message is
- * in the queue, handed over or in its chat, so that none is lost. What the user sees of this is left to the parts
- * that hear it announced.
+ * Runs one chat's turns, one after another: first the given message, then those that have queued up. At every
+ * step, a message is in the queue, in `handedOver` or in its chat, so that none is lost. What the user is
+ * told is left to the parts of the view, which hear each step announced.
  */
 import type { ChatAddress, TurnOutcome } from "../../../../../common/contract/records/chat.ts";
 import type { ProjectSpace } from "../../../../../common/contract/records/project.ts";
@@ -70,7 +70,7 @@ export async function runTurns(
       }
       if (outcome.refused) return await refuse(chatId, message, outcome);
       await finishTurn(address, message, outcome);
-      // Chosen in the moment in which it is sent: a second loop may have waited for the same reads.
+      // Chosen only now: another loop may have waited for the same reads, and may have sent what was next.
       message = goesOn(chatId, outcome) ? nextQueued(chatId) : undefined;
     }
   } finally {
@@ -96,7 +96,7 @@ async function sendTurn(address: ChatAddress, message: ComposerMessage): Promise
   const outcome = await sending.catch(() => LOST);
 
   if (outcome.busy) otherTurnRuns(chatId);
-  // Its end may have been told already, and then a later turn may run.
+  // The turn's end may have been told already. What runs now may then be a later turn.
   else if (streamingFor(chatId) === live) turnEnded(chatId, outcome.ok && !outcome.waitingForUser);
   redraw.chatLive(chatId);
   return outcome;
@@ -106,7 +106,7 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
   const { error } = outcome;
   messageRefused(chatId, message);
   announce({ kind: "send-refused", chatId, error, keptIn: "queue" });
-  // The end of the turn in its way may have been told already, or never be.
+  // The other turn's end may have been told already, or never be, so the process poll sends the message.
   if (outcome.busy) return sendNext(chatId, message);
 
   parkQueue(chatId, "held");
@@ -120,12 +120,13 @@ async function refuse(chatId: string, message: ComposerMessage, outcome: Outcome
 
 async function finishTurn(address: ChatAddress, sent: ComposerMessage, outcome: Outcome): Promise<void> {
   const { chatId } = address;
-  // The next message would most likely meet the same cause.
+  // What made this turn fail would most likely make the next one fail too.
   if (!outcome.ok && !outcome.stopped && !isAnswering(chatId)) parkQueue(chatId, "paused");
   const hasRow = !outcome.lost && !workOf(chatId).handedOver.includes(sent);
   announce({ kind: "send-ended", chatId, outcome, hasRow });
 
-  // They have missed the turn. Whatever joins from now on joins the next one, which may begin during the reads.
+  // These messages were to join the turn, and came too late. Listed now: the next turn may begin during the
+  // reads below, and messages that join that one are in time.
   const late = queueFor(chatId).filter(({ joining }) => joining);
   if (outcome.ok) arrived(chatId, sent.id);
   else await settleHandOvers(address, [sent]);
@@ -133,7 +134,9 @@ async function finishTurn(address: ChatAddress, sent: ComposerMessage, outcome: 
   await settleHandOvers(address, late);
 }
 
-/** A turn that began meanwhile takes the queue over. */
+/**
+ * Whether the loop sends the next message. If another turn has begun meanwhile, the queue waits for that one.
+ */
 function goesOn(chatId: string, { ok, waitingForUser }: Outcome): boolean {
   if (isAnswering(chatId)) return false;
   const endedWell = ok && !waitingForUser;

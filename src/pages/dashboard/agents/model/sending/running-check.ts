@@ -1,4 +1,4 @@
-/** Events are the fast way to learn that a turn ended. This is for the event that never came. */
+/** Ends turns in the view whose end was never told, because the event was missed. */
 
 import { refreshChatsBeside } from "../chats/chat-list-loading.ts";
 import { loadChat } from "../chats/chat-loading.ts";
@@ -24,18 +24,20 @@ export async function checkWorkingLines(): Promise<void> {
   if (!answer?.ok) return;
 
   for (const { chatId, live } of unconfirmed) {
-    // The answer says nothing of a turn that began after the question.
+    // The answer doesn't know a turn that began after the question.
     if (streamingFor(chatId) === live && !answer.chatIds.includes(chatId)) void endOrphanedTurn(chatId);
   }
 }
 
-/** Ends a turn as its lost end would have, and reads what was saved. A send of this window ends its own turn. */
+/**
+ * Does what the missed event would have done. Turns that this window has sent end by their own call instead.
+ */
 export async function endOrphanedTurn(chatId: string): Promise<void> {
   if (workOf(chatId).senders > 0 || !isAnswering(chatId)) return;
   turnEnded(chatId, false);
   redraw.chatLive(chatId);
 
-  // A held chat opens without a read, so one that is off screen has to catch up too.
+  // A loaded chat is not read again when it is opened, so one that is out of sight has to be read here too.
   if (loaded.chatById.has(chatId)) await loadChat(chatId, { live: true });
   await refreshChatsBeside(chatId);
 }

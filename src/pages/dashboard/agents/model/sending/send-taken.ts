@@ -22,7 +22,7 @@ export async function sendTaken(
   // Queued before anything else is tried, so an attempt that fails or hangs leaves it there.
   enqueue(chat.id, message);
   announce({ kind: "message-placed", chatId: chat.id });
-  // It goes when the turn is over.
+  // The message is sent by itself, after those that wait already or after the turn that is being stopped.
   if (!isAnswering(chat.id) || isStopping(chat.id)) return;
   if (isJobWaiting(chat.id)) await sendPastJob(chat.id, message);
   else if (canJoinLive(chat))

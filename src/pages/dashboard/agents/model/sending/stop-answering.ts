@@ -50,7 +50,7 @@ export async function steerTo(chatId: string, message: ComposerMessage): Promise
   if (stopped) productEvent("agent_message_steered", { queue_depth: queueFor(chatId).length });
 }
 
-/** The agent has finished but for a job, which no message waits for. */
+/** Sends the next queued message if the chat's turn only waits for a job. */
 export function sendNextPastJob(chatId: string): void {
   const next = nextQueued(chatId);
   if (!isJobWaiting(chatId) || !next) return;
@@ -58,7 +58,7 @@ export function sendNextPastJob(chatId: string): void {
   else void sendPastJob(chatId, next);
 }
 
-/** For a page that was just loaded. What waits behind a turn that still runs goes on as if it had been there all along. */
+/** For a page that was just loaded. Messages that wait for a turn are sent after it, if it still runs. */
 export function takeUpQueues(): void {
   for (const chatId of chatsAtWork().keys()) {
     takeUpQueue(chatId, { goesOn: isAnswering(chatId) });
@@ -66,7 +66,9 @@ export function takeUpQueues(): void {
   }
 }
 
-/** Sends a waiting message while its chat only waits for a job. That keeps running; the turn that waits for it ends. */
+/**
+ * Sends a queued message while its chat only waits for a job. The waiting turn is ended, and the job runs on.
+ */
 export async function sendPastJob(chatId: string, message: ComposerMessage): Promise<void> {
   const space = spaceOfChat(chatId);
   if (!space) return;
@@ -81,8 +83,8 @@ export async function sendPastJob(chatId: string, message: ComposerMessage): Pro
 }
 
 /**
- * Returns whether the stop went through. The main process knows what runs, also after this page was reloaded, and ends no
- * more than the answer while one is being written.
+ * Returns whether the stop went through. What it ends is up to the main process, which knows what runs even
+ * after this page was reloaded. While an answer is being written, only that is ended.
  */
 export async function stopAnswering(
   chatId: string,

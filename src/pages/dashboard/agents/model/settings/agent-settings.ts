@@ -18,7 +18,7 @@ export function openModelSettings(): Promise<void> {
   return showScreen("settings", "models");
 }
 
-/** The chat's own login is signed in again, so that the user doesn't make a second one. */
+/** Opens Settings and the sign-in of the chat's own login, so that the user doesn't add a second one. */
 export async function signInAgain(cli: AgentCli | "", accountId: string): Promise<void> {
   await openAgentSettings();
   if (cli) await window.tamselAgentSignIn?.({ cli, accountId });

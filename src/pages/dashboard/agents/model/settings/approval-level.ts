@@ -31,7 +31,10 @@ export function objectionToAgent(chat: ShownChat, cli: string): string {
   return !cli || currentMode(chat) === "planner" ? "" : levelObjection(cli, currentApprovalLevel(chat));
 }
 
-/** A message can only make its chat's level stricter, so a save that fails must not leave the button promising another. */
+/**
+ * Sets the level of the chat on screen. If it can't be saved, the button must show the old one again, since a
+ * message can only make its chat's level stricter.
+ */
 export async function setApprovalLevel(approvalLevel: ApprovalLevel): Promise<void> {
   writeStored(LAST_APPROVAL_KEY, approvalLevel);
   redraw.composer();

@@ -29,13 +29,13 @@ const menuRows = () => [...document.querySelectorAll<HTMLElement>(".t-menu:not(.
 test("the chip shows what the chat's next turn will really run with", async () => {
   const cases: [Partial<OpenedChat>, string][] = [
     [{}, "Opus 5, High"],
-    // Made before the first list of models was there.
+    // A chat made before the first list of models was there.
     [{ coderChoiceId: "" }, "Opus 5, High"],
     [{ effort: "xhigh", coderChoiceId: "claude:sonnet" }, "Sonnet 5, High"],
     [{ effort: "ultra" }, "Opus 5, Ultra (Ultracode)"],
     [{ effort: "max", coderChoiceId: "claude:haiku" }, "Haiku 4.5"],
     [{ effort: "max", coderChoiceId: "claude:fable" }, "Fable, Max"],
-    // Its file doesn't say, and a new chat begins with the level last used.
+    // A chat that came with its project's folder and names no level begins with the one last used.
     [{ isForeign: true }, "Opus 5, Low"],
     [{ isForeign: true, effort: "high" }, "Opus 5, High"],
   ];
@@ -170,7 +170,7 @@ test("the saved list shows while the live one is read; a read is shared, and not
   assert.equal(chip(), "Agent: Loading models");
   await becomes(chip, "Agent: Big 6, High");
 
-  // The live list no longer has the model that was picked meanwhile.
+  // A model is picked that the live list no longer has.
   pickModel("agent", choiceFor("kimi:one")!);
   letThrough();
   await Promise.all(reads);

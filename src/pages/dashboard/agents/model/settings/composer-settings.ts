@@ -16,7 +16,9 @@ import { currentMode } from "./output-mode.ts";
 
 export type Speed = "standard" | "fast" | "ultrafast";
 
-/** One role as a run would read it. While review is off, the reviewer's is what turning it on would give. */
+/**
+ * What a role would run with now. While review is off, the reviewer's state is what turning it on would give.
+ */
 export interface RoleState {
   role: Role;
   on: boolean;
@@ -25,7 +27,7 @@ export interface RoleState {
   levels: EffortLevel[];
   /** Empty for a model without levels. */
   effort: EffortLevel | "";
-  /** It runs at the level that also spreads the work over several agents. */
+  /** Whether `effort` is the level that also spreads the work over several agents. */
   isTop: boolean;
   speed: Speed;
 }
@@ -70,7 +72,7 @@ export function composerSettings(chat = activeChatRecord()): Partial<ComposerSet
   };
 }
 
-/** For the reviewer, empty while review is off. */
+/** The choice id of a role's model. The reviewer's is empty while review is off. */
 export function pickedModel(chat: ShownChat, role: Role): string {
   if (role === "reviewer") return chat ? pickerIdOf(chat, role) : newChatChoices().reviewerChoiceId;
   // A chat that was made before the first list of models came has none of its own.
@@ -101,8 +103,8 @@ export function roleState(chat: ShownChat, role: Role): RoleState {
 }
 
 /**
- * The stored level as this model has it. The level last used never fills in for a chat's own empty one, but a chat that came
- * with its project's folder, and without one, begins with it as a new one does.
+ * The stored effort level, or the nearest one that this model has. A chat without a stored level gets the
+ * model's default. Only a new chat, and one that came with its project's folder, gets the level last used.
  */
 export function currentEffort(chat: ShownChat, role: Role, choiceId: string): EffortLevel | "" {
   const { effortLevels, defaultEffort } = effortInfo(choiceId);

@@ -1,6 +1,6 @@
 /**
- * The accounts that are turned on in a chat, and for a project's next chat. The main process keeps a chat's; a choice for
- * a chat that isn't made yet waits here.
+ * The connected accounts that are turned on in a chat, or for a project's next chat. The main process stores
+ * those of a chat. Those of a chat that isn't made yet are kept here.
  */
 import type { ConnectorConnection } from "../../../../../common/contract/connectors.ts";
 import { askConnectors } from "../../../../shared/connector-calls.ts";
@@ -31,9 +31,9 @@ const held = ownState(() => ({
   next: new Map<string, string[]>(),
   /** The chats, and the projects' next chats, that were looked up since the last change elsewhere. */
   asked: new Set<string>(),
-  /** Lookups and saves. */
+  /** The lookups and saves under way. */
   inFlight: new Set<Promise<unknown>>(),
-  /** Counts the user's changes: an answer from before one is out of date. */
+  /** How many changes the user has made. An answer that was asked for before the last one is out of date. */
   changes: 0,
 }));
 
@@ -65,12 +65,13 @@ export async function chooseAccounts(context: ConnectorContext, connectionIds: s
   if (!chatId) return "";
   const own = held.changes;
   const answer = await tracked(askConnectors("selectChat", { projectId, chatId, connectionIds }));
-  // The switch that was pressed meanwhile would go back, and the next one would save it so.
+  // If the user has pressed another switch meanwhile, this answer would turn that one back, and the next
+  // press would save it so.
   if (own === held.changes) keep(context, answer.ok ? answer.selectedConnectionIds : before);
   return answer.ok ? "" : answer.error || "Could not change the chat's accounts.";
 }
 
-/** Names a chat that is on screen. What it has on is read, unless that is known. */
+/** Reads which accounts are on in a chat that is on screen, unless that is known. */
 function setContext(context: ConnectorContext | null): void {
   if (context && !held.asked.has(keyOf(context))) void look(context);
 }
@@ -82,13 +83,13 @@ function snapshot(context: ConnectorContext | null): string[] {
   return [...(ids ?? [])];
 }
 
-/** A choice that was made a moment ago counts for the message that follows it. */
+/** Waits for all lookups and saves, so that a message goes with the accounts that were chosen just before. */
 async function settled(): Promise<void> {
   setContext(connectorContext());
   await answerWithin(SETTLE_MS, Promise.all(held.inFlight));
 }
 
-/** A new chat takes what was chosen before there was one. */
+/** Gives a new chat the accounts that were chosen before it was made. */
 async function adopt({ projectId, chatId }: ConnectorContext): Promise<void> {
   const next = { projectId, chatId: "" };
   if (!held.asked.has(keyOf(next))) await look(next);
@@ -98,7 +99,9 @@ async function adopt({ projectId, chatId }: ConnectorContext): Promise<void> {
   if (chosen.length > 0) await chooseAccounts({ projectId, chatId }, chosen);
 }
 
-/** Reads everything anew: an account was connected, renamed or disconnected, or a chat's choice changed elsewhere. */
+/**
+ * Called when an account was connected, renamed or disconnected, or a chat's accounts were changed elsewhere.
+ */
 async function refresh(): Promise<void> {
   held.asked.clear();
   const context = connectorContext();

@@ -28,7 +28,9 @@ function redrawLogins(): void {
   redrawLimitOffers();
 }
 
-/** A chat that ends in a usage limit offers the other agents, which follow from the logins and the models. */
+/**
+ * Redraws the chats that end in a usage limit. Which other agents they offer depends on logins and models.
+ */
 export function redrawLimitOffers(): void {
   for (const chatId of visibleChatIds()) {
     const last = chatBodyOf(chatId)?.messages.at(-1);
@@ -40,7 +42,7 @@ export function loginsOf(cli: AgentCli): LoginStatus[] {
   return knownLogins.byCli.get(cli) ?? [];
 }
 
-/** Whether a sign-in is what the agent lacks. Until the logins are known, each may lack it. */
+/** Whether the agent's active login is signed out. True for every agent until the logins are known. */
 export function mayNeedSignIn(cli: AgentCli): boolean {
   const logins = loginsOf(cli);
   const login = logins.find(({ active }) => active) ?? logins[0];

@@ -14,11 +14,13 @@ import {
 } from "./model-choices.ts";
 
 const READ_GAP_MS = 30_000;
-/** A read starts every CLI, so a view that is only looked at asks far less often than one that is used. */
+/** How often the models are read while the window just stands there. Each read starts every CLI. */
 const UNASKED_READ_MS = 600_000;
 export const READ_TIMEOUT_MS = 60_000;
 const SAVED_AGAIN_MS = 500;
-/** After an agent that failed at once. The pause grows, since each try starts the agent's program. */
+/**
+ * The first pause before agents without models are asked again. It doubles, since each try starts their CLI.
+ */
 const SILENT_AGAIN_MS = 5_000;
 
 type CatalogAnswer = Answer<ModelCatalog> | undefined;
@@ -57,7 +59,7 @@ export function bindModelCatalogRefresh(): void {
   new MutationObserver(refresh).observe(document.body, { attributeFilter: ["class"] });
   window.addEventListener("tamsel:agents-rechecked", outdated);
   window.zpAgent.onModelsChanged(outdated);
-  // An install that set-up began may end while the view says that there is no agent.
+  // The view may say that no agent is installed while one is being installed by the set-up.
   let installed = 0;
   window.zpAgent.onInstallState(({ rows }) => {
     const before = installed;
@@ -107,7 +109,11 @@ async function askSilentAgents(): Promise<void> {
   }
 }
 
-/** On a first launch there is none until the live read has found the CLIs, which is long before the last has answered. */
+/**
+ * Shows the saved list until the live one is read. On a first launch there is none until the main process has
+ * found the CLIs. That is long before the last of them has answered, so the saved list is asked for until
+ * then.
+ */
 async function showSavedModelCatalog(): Promise<void> {
   while (catalog.loading && !runnableChoices().length) {
     const saved = await window.zpAgent.listSavedModels().catch(() => undefined);
@@ -128,7 +134,7 @@ export function applyModelCatalog({ choices, effortByCli, installed, checks }: M
   redrawLimitOffers();
 }
 
-/** The conversation's empty screen says whether there is an agent to talk to. */
+/** All is redrawn if an agent has appeared or gone, since an empty conversation says whether there is one. */
 function redrawAfter(hadNoAgent: boolean): void {
   if (noAgentInstalled() === hadNoAgent) redraw.composer();
   else redraw.all();

@@ -32,10 +32,10 @@ export const catalog = ownState(() => ({
   refreshes: new Map<AgentCli, ModelRefresh>(),
   /** The read that is under way. */
   request: null as Promise<void> | null,
-  /** Some agent can run a chat, if only by the list of the last run, or the read that should bring one is over. */
+  /** Ends when the saved list has brought a model that can run a chat, or the read under way is over. */
   firstList: null as Promise<void> | null,
   readAt: null as number | null,
-  /** The silent agents are being asked, until none is left. */
+  /** The repeated questions to `silentAgents`, until none is left. */
   asking: null as Promise<void> | null,
 }));
 
@@ -64,7 +64,10 @@ export function supportedAgents(): string {
   return `${names.join(", ")} or ${last}`;
 }
 
-/** None that can run a chat. False while that isn't known, so nobody is told to install an agent they may have. */
+/**
+ * Whether no agent can run a chat. False as long as that isn't known, or users would be told to install
+ * agents that they have.
+ */
 export function noAgentInstalled(): boolean {
   return catalog.choices.length > 0 && runnableChoices().length === 0 && !awaitsFirstModels();
 }
@@ -76,7 +79,7 @@ export function silentAgents(): AgentCli[] {
   );
 }
 
-/** No chat can run before one of those has answered. */
+/** Whether no chat can run until one of the silent agents has listed its models. */
 export function awaitsFirstModels(): boolean {
   return runnableChoices().length === 0 && silentAgents().length > 0;
 }
@@ -87,7 +90,10 @@ export function effortInfo(choiceId: string): EffortLadder {
   return catalog.effortLadders.get(choiceId) ?? (cli ? catalog.effortByCli[cli] : undefined) ?? NO_LADDER;
 }
 
-/** With Auto on, the saved model is only Auto's latest choice. Sent back, it would count as picked by hand. */
+/**
+ * The choice id that the picker shows. With Auto on, that is Auto's own: the saved model is only Auto's
+ * latest choice, and would count as picked by hand if it were sent back.
+ */
 export function pickerIdOf(chat: ComposerSettings, role: Role): string {
   const [saved, auto] =
     role === "agent" ? [chat.coderChoiceId, chat.coderAuto] : [chat.reviewerChoiceId, chat.reviewerAuto];

@@ -32,7 +32,7 @@ export function rememberModelPick(choiceId: string): void {
   writeStoredJson(PICKS_KEY, Object.fromEntries(picks));
 }
 
-/** Only a model: review itself is never remembered as on. */
+/** The model that last reviewed. Whether review was on is not remembered. */
 export function readReviewerModel(): string {
   return readStored(REVIEWER_KEY) ?? "";
 }

@@ -13,7 +13,7 @@ const NEW_FOR_MS = 14 * 24 * 60 * 60 * 1000;
 interface ModelSeenRecord {
   /** The tools that have listed models at least once. */
   tools: string[];
-  /** When each choice id was first listed. 0 is a model from before there was anything to compare with. */
+  /** When each choice id was first listed, or 0 if it was in its tool's first list. */
   models: Record<string, number>;
   /** Each choice id's provider and name. */
   identities?: Record<string, string>;

@@ -31,7 +31,7 @@ const newChat = ownState(() => ({
   choices: null as NewChatChoices | null,
 }));
 
-/** Made when first asked for, so that it is right even before the composer has been drawn without a chat. */
+/** Made when they are first asked for. The composer may not have been drawn without a chat by then. */
 export function newChatChoices(): NewChatChoices {
   newChat.choices ??= {
     coderChoiceId: "",
@@ -58,7 +58,7 @@ export function newChatCoderId(): string {
   return picked && isEnabled(modelPrefs(), cliOf(picked)) ? picked : usualCoderId();
 }
 
-/** The model last used. In its place, and for a first chat, the one that Settings calls the default. */
+/** The model last used. If it can't be used now, or for a first chat, the default of Settings. */
 export function usualCoderId(): string {
   const prefs = modelPrefs();
   const offered = runnableChoices().filter(({ cli }) => isEnabled(prefs, cli));
@@ -68,7 +68,7 @@ export function usualCoderId(): string {
   return last?.id ?? (agent ? resolveDefault(offered, prefs, agent.cli).choiceId : "");
 }
 
-/** A change to the hidden models alone leaves the user's picks as they are. */
+/** Applies changed defaults to the next chat. If only hidden models have changed, the user's picks stay. */
 export function followModelPrefs(): void {
   const choices = newChat.choices;
   if (choices && choices.defaultsFrom !== defaultsIn(modelPrefs())) choices.defaultsFrom = null;

@@ -11,7 +11,7 @@ import { objectionToAgent } from "./approval-level.ts";
 import { loginsOf, mayNeedSignIn } from "./logins.ts";
 import { listedChoices } from "./model-choices.ts";
 
-/** The user has picked the reviewer's model for that agent already, so it is preferred. */
+/** For the reviewer's agent, the reviewer's model is offered, since the user has chosen that one already. */
 export function alternativesFor(limit: LimitFacts, chat: OpenedChat): Alternative[] {
   return pickAlternatives(limit, {
     canServe: (cli) => !objectionToAgent(chat, cli),

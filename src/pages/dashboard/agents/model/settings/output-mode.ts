@@ -4,7 +4,7 @@ import { switches } from "../../../../shared/switches.ts";
 import type { ShownChat } from "../chats/selection.ts";
 import { readLastModels } from "./last-models.ts";
 
-/** Keeps the composer usable in a page that was started without the list. */
+/** For a page that got no list of modes at its start, so that its composer still works. */
 const FALLBACK_MODE: OutputMode = {
   id: "build",
   label: "Build",
@@ -16,7 +16,7 @@ export function getAvailableModes(): OutputMode[] {
   return window.zpAgent.modes.length ? window.zpAgent.modes : [FALLBACK_MODE];
 }
 
-/** The mode that carries an id today: itself, the one a retired id became, or else the default. */
+/** The mode with this id, the one that has replaced it, or else the default. */
 export function resolveMode(id: string): OutputMode {
   const { legacyModes, defaultMode } = window.zpAgent;
   const modes = getAvailableModes();

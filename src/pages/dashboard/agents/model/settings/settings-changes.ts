@@ -29,7 +29,7 @@ import { resolveMode } from "./output-mode.ts";
 /** A pick in the model list. The stored level stays, and shows as the nearest one the new model has. */
 export function pickModel(role: Role, choice: ListedModel): void {
   const before = activeRole(role);
-  // The one it replaces too, so that going back is one pick.
+  // The old model is remembered too, so that the user can return to it with one pick.
   rememberRecentModel(before.choiceId);
   rememberRecentModel(choice.id);
   rememberModelPick(choice.id);
@@ -38,7 +38,7 @@ export function pickModel(role: Role, choice: ListedModel): void {
   if (!before.on) return;
 
   applyComposerModels({ [ROLE_FIELDS[role].model]: choice.id });
-  // Cursor's levels are its models, so the pick names the level.
+  // Cursor has a model for each effort level, so picking a model also sets the level.
   if (choice.cli === "cursor" && choice.defaultEffort) setEffort(role, choice.defaultEffort);
   if (currentSpeed(activeChatRecord(), role, choice.id) !== before.speed) setSpeed(role, "standard");
   if (role === "agent") flashNote(objectionToAgent(activeChatRecord(), choice.cli), "error");
@@ -52,7 +52,7 @@ function applyComposerModels({
   saveLastModels(models);
   const chat = activeChatRecord();
   if (!chat) Object.assign(newChatChoices(), models);
-  // A login belongs to one agent.
+  // With another agent, the chat's login no longer fits.
   const otherAgent = chat && cliOf(chat.coderChoiceId) !== cliOf(coderChoiceId);
   saveComposerSettings({
     ...models,
@@ -90,11 +90,14 @@ export function setMode(modeId: string): void {
   // For a saved chat the main process records the change.
   if (!activeChatRecord()) productEvent("agent_mode_changed", { mode });
   saveComposerSettings({ mode });
-  // An agent that can't ask may still plan.
+  // Agents that can't ask for approval can still plan, so the mode decides which ones are offered.
   redrawLimitOffers();
 }
 
-/** Without a chat on screen nothing is saved. The answer is not waited for: the next message is read after these. */
+/**
+ * Saves settings on the chat on screen, if there is one. Nobody waits for the answer: the main process takes
+ * them in before a message that is sent after them.
+ */
 export function saveComposerSettings(values: Partial<ComposerSettings>): void {
   redraw.composer();
   const chat = activeChatRecord();
@@ -108,8 +111,9 @@ export function saveComposerSettings(values: Partial<ComposerSettings>): void {
 }
 
 /**
- * A message that has waited runs with its own settings, and the main process has just saved them as the chat's, but for what
- * the chat may do. What was chosen since is for the next message, and is saved once more.
+ * A queued message runs with the settings that it was written with, and the main process has just saved them
+ * as the chat's, except for the mode and the approval level. What the user has chosen since is for the next
+ * message, so it is saved again.
  */
 export function keepChosenSettings(chatId: string, sent: Partial<ComposerSettings>): void {
   const chat = chatRecordOf(chatId);

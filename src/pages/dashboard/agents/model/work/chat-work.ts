@@ -25,13 +25,13 @@ export type TurnPhase =
   /** The model is idle until a job ends. With `isLetGo` the turn is being ended for a message, and the job goes on. */
   | { is: "waiting"; turn: LiveTurn; isLetGo: boolean };
 
-/** Whatever runs when Stop is pressed is still there until its end is told. */
+/** Stop was pressed. `what` was running then, and goes on until the main process says that it has ended. */
 interface Stopping {
   is: "stopping";
   what: Resting | TurnPhase;
   /** The main process ends jobs too. */
   endsJobs?: boolean;
-  /** Set once the main process has taken the stop. What still runs when it fires can be stopped again. */
+  /** A timer, set once the main process has taken the stop. When it fires, Stop can be pressed again. */
   giveUp?: number;
 }
 
@@ -39,22 +39,22 @@ export interface ChatWork {
   phase: Resting | TurnPhase | Stopping;
   /** The messages that wait, in their order. Those that aren't parked go by themselves once the chat is free. */
   queue: readonly ComposerMessage[];
-  /** The one of them that goes after the running turn whatever its end, such as the one for which that is stopped. */
+  /** The message that goes after the running turn however that ends, as when the turn is stopped for it. */
   next?: ComposerMessage;
-  /** Given to the main process, and not yet seen in the chat. */
+  /** Messages that were given to the main process and are not yet seen in the chat. */
   handedOver: readonly ComposerMessage[];
-  /** Sent as soon as the messages that they replace have left the chat. */
+  /** Messages that replace others of the chat. Each is sent as soon as those are deleted. */
   replacing: readonly ComposerMessage[];
-  /** How many loops of this window send the chat's messages. Each ends its own turn, and then hands the queue on. */
+  /** How many loops of `runTurns` send the chat's messages. One may still end its turn as the next begins. */
   senders: number;
 
   /** A finished turn left a job running. */
   jobRunning: boolean;
   /** A card of the running turn waits for the user. */
   asksUser: boolean;
-  /** What the agent left running, and will go on from by itself. */
+  /** What the agent left running. When it ends, the agent goes on by itself. */
   background: readonly WaitItem[];
-  /** As the last poll found them. */
+  /** The chat's processes as the last poll found them. */
   processes?: Readonly<ChatProcesses>;
   review?: Review;
 }
@@ -127,7 +127,7 @@ export function jobWaits(chatId: string, isWaiting: boolean): void {
   redraw.composer();
 }
 
-/** A message of the user's is ending the turn that waits for a job, or could not. */
+/** Notes that a turn which waits for a job is being ended for a message of the user's, or no longer is. */
 export function letJobGo(chatId: string, isLetGo: boolean): void {
   const work = change(chatId);
   const phase = runningPhase(work);
@@ -135,8 +135,8 @@ export function letJobGo(chatId: string, isLetGo: boolean): void {
 }
 
 /**
- * What waits behind a turn that failed, was stopped, asks the user something or has got lost is left to the user, unless
- * a message was to follow whatever its end.
+ * After a turn that failed, was stopped, asks the user something or got lost, the queue waits for the user.
+ * Only a message that was to follow however the turn ends is still sent.
  */
 export function turnEnded(chatId: string, queueGoesOn: boolean): void {
   const work = change(chatId);
@@ -145,14 +145,14 @@ export function turnEnded(chatId: string, queueGoesOn: boolean): void {
   setSending(work, RESTING);
 }
 
-/** What was sent was refused, because the chat has a turn already. The working line stands for that one from now on. */
+/** A message was refused because the chat already has a turn. The working line now shows that turn. */
 export function otherTurnRuns(chatId: string): void {
   const work = change(chatId);
   const phase = runningPhase(work);
   if (phase.is === "starting") goOn(work, { ...phase, is: "working" });
 }
 
-/** From now on the chat's messages wait for the user. A pause never loosens what a stop has held. */
+/** Makes the chat's queue wait for the user. Messages that are `held` stay so when the others are paused. */
 export function parkQueue(chatId: string, how: "held" | "paused"): void {
   const work = change(chatId);
   work.next = undefined;
@@ -162,7 +162,7 @@ export function parkQueue(chatId: string, how: "held" | "paused"): void {
   redraw.soon.lists();
 }
 
-/** Counts a loop of this window that sends the chat's messages, until the function that is answered is called. */
+/** Adds one to the chat's `senders`, until the returned function is called. */
 export function beginSending(chatId: string): () => void {
   change(chatId).senders++;
   return () => {
@@ -180,14 +180,14 @@ function setSending(work: ChatWork, phase: Resting | TurnPhase): void {
     if (before.is === "stopping") clearTimeout(before.giveUp);
     work.phase = phase;
   }
-  // Read during the turn, the report would keep the stop square up until the next poll.
+  // The last poll still saw this turn run. Unchanged, it would keep the stop square up until the next one.
   if (phase.is === "resting" && work.processes) work.processes = { ...work.processes, busy: false };
   redraw.composer();
   if (phase.is === "starting") redraw.soon.lists();
   else redraw.lists();
 }
 
-/** The same turn in another phase. A stop of it stays one. */
+/** Puts the turn into another phase. If it is being stopped, it still is. */
 function goOn(work: ChatWork, phase: TurnPhase): void {
   if (work.phase.is === "stopping") work.phase.what = phase;
   else work.phase = phase;
@@ -196,8 +196,8 @@ function goOn(work: ChatWork, phase: TurnPhase): void {
 // Stopping
 
 /**
- * Unless it makes way for a message, all that waits is left to the user. Answers what `stopTaken` and `stopFailed` are to
- * be given, or nothing while a stop of the chat is on its way.
+ * Begins a stop. Unless it makes way for a message, the queue then waits for the user. Returns what
+ * `stopTaken` and `stopFailed` need, or nothing while an earlier stop is on its way.
  */
 export function stopAsked(chatId: string, { forMessage }: { forMessage: boolean }): Stopping | undefined {
   const work = change(chatId);
@@ -210,7 +210,10 @@ export function stopAsked(chatId: string, { forMessage }: { forMessage: boolean 
   return work.phase;
 }
 
-/** It ends its turn because the user has denied its request. What they write now goes before what has waited, or without it. */
+/**
+ * The agent ends its turn by itself, because the user has denied its request. What the user writes now is
+ * sent first. Messages that wait already follow it if they are `paused`, and stay behind if they are `held`.
+ */
 export function agentStopsItself(chatId: string, waiting: "held" | "paused"): void {
   parkQueue(chatId, waiting);
   const stop = stopAsked(chatId, { forMessage: true });
@@ -226,7 +229,7 @@ export function stopTaken(chatId: string, stop: Stopping, { endsJobs }: { endsJo
   redraw.composer();
 }
 
-/** What runs goes on. What the stop has left to the user stays with them. */
+/** What was to be stopped goes on. Messages that the stop has made wait for the user still do. */
 export function stopFailed(chatId: string, stop: Stopping): void {
   const work = change(chatId);
   if (work.phase !== stop) return;
@@ -281,7 +284,10 @@ export function processesFound(chatId: string, report: ChatProcesses): void {
 
 // The user's messages
 
-/** What is written while the agent is being stopped is what the user wants instead, so it goes when that has ended. */
+/**
+ * A message that is written while the agent is being stopped is what the user wants instead. So it is sent as
+ * soon as the turn has ended.
+ */
 export function enqueue(chatId: string, message: ComposerMessage): void {
   const work = change(chatId);
   if (work.phase.is === "stopping" && work.phase.what.is !== "resting") work.next ??= message;
@@ -294,14 +300,17 @@ export function putFirst(chatId: string, message: ComposerMessage): void {
   setQueue(chatId, [message, ...workOf(chatId).queue.filter(({ id }) => id !== message.id)]);
 }
 
-/** The message, which is the first, goes as soon as the running turn is over, whatever its end. */
+/** Sends the queue's first message as soon as the running turn is over, however that ends. */
 export function sendNext(chatId: string, message: ComposerMessage): void {
   change(chatId).next = message;
   unpark([message]);
   redraw.composer();
 }
 
-/** Returns whether it was the one that would have gone whatever the turn's end. The others wait for a good one. */
+/**
+ * Returns whether the message was to be sent however the running turn ends. All others are sent by themselves
+ * only if it ends well.
+ */
 export function leaveQueue(chatId: string, id: string): boolean {
   const work = change(chatId);
   if (!work.queue.some((message) => message.id === id)) return false;
@@ -312,7 +321,7 @@ export function leaveQueue(chatId: string, id: string): boolean {
   return wasNext;
 }
 
-/** The user sends one that is parked. Those behind it follow, and what they have passed over stays. */
+/** The user sends a parked message. The messages behind it follow, and those before it stay parked. */
 export function unparkFrom(chatId: string, message: ComposerMessage): void {
   const { queue } = workOf(chatId);
   const at = queue.indexOf(message);
@@ -320,13 +329,16 @@ export function unparkFrom(chatId: string, message: ComposerMessage): void {
   unpark(queue.slice(at));
 }
 
-/** From now on they go by themselves. */
+/** From now on the messages are sent without the user. */
 export function unpark(messages: readonly ComposerMessage[]): void {
   for (const message of messages) message.parked = undefined;
   saveUnsent();
 }
 
-/** This page knows by now what it can of the turn before the messages that the last one has left. */
+/**
+ * Decides on the messages that were waiting when the page last ended: `goesOn` says whether the turn before
+ * them runs or has ended well.
+ */
 export function takeUpQueue(chatId: string, { goesOn }: { goesOn: boolean }): void {
   const left = workOf(chatId).queue.filter(({ parked }) => parked === "left");
   for (const message of left) message.parked = goesOn ? undefined : "held";
@@ -342,7 +354,7 @@ export function redirectQueue(chatId: string, from: AgentCli, settings: Partial<
   saveUnsent();
 }
 
-/** Only the user sends it from now on. */
+/** From now on the message is sent only by the user. */
 export function hold(message: ComposerMessage): void {
   message.parked = "held";
 }
@@ -354,7 +366,7 @@ export function messageHandedOver(chatId: string, message: ComposerMessage): voi
   saveUnsent();
 }
 
-/** It did not take the message, which waits for the user again. */
+/** The main process did not take the message, which now waits for the user. */
 export function messageRefused(chatId: string, message: ComposerMessage): void {
   forgetHandOver(chatId, message.id);
   hold(message);
@@ -402,15 +414,17 @@ export function stopAsking(message: ComposerMessage): void {
   window.zpAgent.chatSideCancel({ askId: message.id }).catch(() => {});
 }
 
-/** Keeps the words of a message for which others are being taken out of the chat. */
+/** Stores a message while those that it replaces are being deleted from the chat. */
 export function replaceBegins(chatId: string, message: ComposerMessage): void {
   const work = change(chatId);
-  // Held, since nobody is left to send it when the page has ended on the way.
+  // Held, since only the user can send it if the page ends before the deletion is done.
   work.replacing = [...work.replacing, { ...message, parked: "held" }];
   saveUnsent();
 }
 
-/** Once they are gone, the send stores the words, which leaves no moment without them. */
+/**
+ * If the message is being sent, this doesn't save: the send does, and until then the old copy stays on disk.
+ */
 export function replaceEnds(chatId: string, { id }: ComposerMessage, { isSent }: { isSent: boolean }): void {
   const work = change(chatId);
   work.replacing = without(work.replacing, id);

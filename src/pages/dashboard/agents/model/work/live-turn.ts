@@ -10,20 +10,20 @@ export interface LiveTurn extends StreamedText {
   asked?: UserMessage;
   /** What the app does before the agent has the message; empty for nothing. */
   status: string;
-  /** Only its end. */
+  /** The end of the agent's thinking so far. */
   thinking: string;
   /** The rows of the tool calls under way, by id, with when each began; the newest last. */
   runningTools: Map<string, number>;
   inputTokens: number;
   outputTokens: number;
   startedAt: number;
-  /** The last sign of life. */
+  /** When the turn last gave a sign of life. */
   lastEventAt: number;
-  /** The entrances of the notes that steps cut off, by the step's message. */
+  /** The entrances of notes that are complete because a step followed, by the id of the step's message. */
   arrivals: Map<string, Entrance>;
   /** The entrance of the note being written, from the moment it first shows. */
   replyArrival?: Entrance;
-  /** How many characters of that note have been let out. */
+  /** How many characters of the note being written are shown so far. */
   revealed: number;
   fade?: StreamFade;
   /** The agent itself has given a sign of life. */
@@ -32,10 +32,13 @@ export interface LiveTurn extends StreamedText {
   saidQuiet?: boolean;
 }
 
-/** Lets one entrance go on across redraws, and from the streamed words to their saved copy. Empty until it begins. */
+/**
+ * When a text's entrance animation began, or nothing before that. Streamed words hand it to their saved copy,
+ * so that the animation goes on across redraws.
+ */
 export interface Entrance {
   at?: number;
-  /** When the words came, for those that may come while nobody sees their chat. */
+  /** When the text came. If its chat was out of sight then, the text is drawn without an animation. */
   cameAt?: number;
 }
 
@@ -43,7 +46,7 @@ export interface Entrance {
 export interface StreamFade {
   shown: number;
   parts: { from: number; to: number; at: number }[];
-  /** Only on a saved reply: what the stream had not let out yet. */
+  /** Only on a saved reply: the characters that the stream had not shown yet. */
   rest?: { from: number; to: number; at: number };
 }
 

@@ -1,4 +1,4 @@
-/** What the view asks most about a chat's work. Any number of chats answer at once. */
+/** What the view asks most about a chat's work. Several chats may be at work at the same time. */
 import { chatsAtWork, runningPhase, turnOf, workOf } from "./chat-work.ts";
 import type { LiveTurn } from "./live-turn.ts";
 import type { ComposerMessage } from "./unsent.ts";
@@ -33,7 +33,7 @@ export function streamingFor(chatId: ChatId): LiveTurn | undefined {
   return turnOf(workOf(chatId));
 }
 
-/** The next one first. */
+/** The chat's queue, with the next message first. */
 export function queueFor(chatId: ChatId): readonly ComposerMessage[] {
   return workOf(chatId).queue;
 }
@@ -58,7 +58,9 @@ export function steeredTo(chatId: string): ComposerMessage | undefined {
   return phase.is === "stopping" || phase.is === "resting" ? next : undefined;
 }
 
-/** A turn that ends now ends for a message, which stands in the chat a moment later. */
+/**
+ * Whether a turn that ends now does so to make way for a message, which appears in the chat a moment later.
+ */
 export function makesWay(chatId: string): boolean {
   const phase = runningPhase(workOf(chatId));
   return steeredTo(chatId) !== undefined || (phase.is === "waiting" && phase.isLetGo);

@@ -41,9 +41,12 @@ export interface ComposerMessage {
   /** A side run is finding out whether the conversation answers it. */
   asking?: boolean;
   /**
-   * It stands in its chat as not sent yet. What is held, as by Stop, goes only when the user sends it. What is paused, as
-   * by a failed turn or a question of the agent's, also goes on behind their next message. What was left waiting when the
-   * page ended goes on if the next one sees the turn before it run or end well. Otherwise it is held.
+   * Why the message waits for the user, and stands in its chat as not sent yet:
+   * - `held`, such as by Stop: it goes only when the user sends it.
+   * - `paused`, such as by a failed turn or a question of the agent's: it also goes after the user's next
+   *   message.
+   * - `left`, since the page ended: it goes if the next page sees that the turn before it runs or ended well.
+   *   If not, it becomes `held`.
    */
   parked?: "held" | "paused" | "left";
 }

@@ -43,7 +43,7 @@ export const ICONS: Record<ArtifactIcon, IconName> = {
   folder: "folder",
 };
 
-/** It exists only inside the chat's answers, and has no file. */
+/** An artifact that exists only inside the chat's answers, and has no file. */
 export type InChat = Extract<ArtifactItem, { source: string }>;
 export type Item = ArtifactItem | ArtifactFolder["items"][number];
 

@@ -91,7 +91,7 @@ export function createArtifacts() {
       };
     const own = view;
     own.status = "loading";
-    // A newer request may overtake this one, and then its list has the item to mark.
+    // Noted before the request. A newer one may overtake it, and its list must then mark the item.
     own.highlightId = highlightId || own.highlightId;
     if (own.items.length === 0) draw();
     const answer = await request(chatId);

@@ -15,7 +15,7 @@ import type { createSmallPictures } from "./small-pictures.ts";
 
 export interface Listing<Entry> {
   status: "loading" | "ready" | "error";
-  /** The last ones received, also while they are read again or that has failed. */
+  /** The entries that were last received. They stay while the list is read again, and if that fails. */
   items: Entry[];
   error: string;
 }

@@ -3,7 +3,7 @@ import { h } from "../../../../design/elements.ts";
 
 const [MAX_WIDTH, MAX_HEIGHT] = [320, 200];
 const MAX_HELD = 128;
-/** A card that is about to come into sight has its picture by then. */
+/** How near to the view a card gets its picture, which is then there when the card comes into sight. */
 const AHEAD = "200px";
 
 /** A card that waits for its picture. */

@@ -14,7 +14,9 @@ const DEFAULT_TERMINAL_HEIGHT = 260;
 const DIVIDER_PX = 1;
 const KEY_STEP = 24;
 
-/** Neither is lost to a store that refuses it. Only the width outlasts the page. */
+/**
+ * What the user has chosen, kept here as well in case the store refuses it. Only the width outlasts the page.
+ */
 const chosen = ownState(() => ({ width: 0, terminalHeight: DEFAULT_TERMINAL_HEIGHT }));
 
 export interface Divider {

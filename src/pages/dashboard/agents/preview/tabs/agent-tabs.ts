@@ -1,6 +1,7 @@
 /**
- * What agents and pages open. Unless the user is watching the opener, it joins its own place, behind what is shown. So does
- * what an agent opens while the user writes there.
+ * Tabs that agents and pages open. They come in front only if the user is watching the opener. Otherwise they
+ * join the opener's place, behind the tab that is shown. So does what an agent opens while the user writes in
+ * the preview.
  */
 import type { AgentTab, AgentTabState, Opener } from "../../../../../common/contract/records/preview.ts";
 import { normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";

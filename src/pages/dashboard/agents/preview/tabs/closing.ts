@@ -13,7 +13,10 @@ export function closeTab(id: string): void {
   if (tab) void close([tab]);
 }
 
-/** A pinned page may be playing something, so only the one that was asked on goes with the others. */
+/**
+ * The tabs to the left or the right of this one, or all. A pinned page may be playing something, so it is
+ * closed only if it is the one on which this was asked for.
+ */
 export function tabsToClose(id: string, sweep: Sweep): PreviewTab[] {
   const { tabs } = places.strip;
   const at = tabs.findIndex((tab) => tab.id === id);

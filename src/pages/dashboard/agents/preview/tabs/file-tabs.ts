@@ -111,7 +111,7 @@ function fileTabIn(key: string, path: string): PreviewTab | undefined {
   return stateOf(key).tabs.find((tab) => tab.path === path);
 }
 
-/** Exactly there, and no namesake elsewhere in the project. */
+/** The file at exactly this path. One of the same name elsewhere in the project doesn't count. */
 export async function fileAt(written: string): Promise<string | undefined> {
   const found = await resolvePath(written);
   return found.ok && !found.searched ? found.path : undefined;

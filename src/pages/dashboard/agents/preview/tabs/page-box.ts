@@ -25,7 +25,7 @@ export function createPageBox() {
   return { element, show, focus: () => view.focus() };
 }
 
-/** Most of its browser's start has passed by the time that an address is written. */
+/** Starts the browser for a tab's page while the user still types the address. */
 export function expectPage(tab: PreviewTab): void {
   if (!tab.hasPage) window.zpAgent.previewExpectPage(tab.partition || places.onScreen?.partition);
 }

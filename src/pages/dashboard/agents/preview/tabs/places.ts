@@ -72,7 +72,10 @@ export function selectTab(id: string): void {
   showColumn();
 }
 
-/** Whoever asks for a tab means it with what they type next, and an agent would act on that. */
+/**
+ * Shows a tab and gives it the focus. What the user types next is for the tab. In the message box, an agent
+ * would act on it.
+ */
 export function revealTab(id: string): void {
   selectTab(id);
   const tab = tabInStrip(id);
@@ -98,7 +101,7 @@ export function markUnseen(tab: PreviewTab): void {
   redrawPreview();
 }
 
-/** The tab that comes to stand in the place of the one in front takes over, or else the last. */
+/** Removes tabs from a place. If the one in front goes, the next one takes over, or else the last. */
 export function takeOut(tabs: PreviewTab[], key: string): void {
   const state = stateOf(key);
   const at = state.tabs.findIndex(({ id }) => id === state.activeId);
@@ -112,9 +115,10 @@ export function takeOut(tabs: PreviewTab[], key: string): void {
 }
 
 /**
- * Global tabs travel along, and one of them that the user sees stays in front. Whether the panel is open is each place's
- * own, unless it shows a pinned page. With several chats on screen it stays as it is too, and may be empty, since going from
- * one to another must not move them.
+ * Goes to the tabs of the place on screen. Global tabs come along, and one that the user sees stays in front.
+ * Each place remembers whether its panel was open. But if a pinned page is in front, or several chats are on
+ * screen, the panel stays open or closed as it is, even if it is then empty: going from one chat to another
+ * must not move them.
  */
 export function followPlace(): void {
   const from = placeKey();
@@ -133,7 +137,7 @@ export function followPlace(): void {
   strip.activeId = (staysInFront || activeTab() || strip.tabs[0])?.id ?? "";
   const stays = isSplit() || (staysInFront || undefined)?.pinned;
   setOpen("preview", stays ? column.open.preview : strip.open && strip.tabs.length > 0);
-  // There the column covers the chats.
+  // In a narrow view, the column would cover the chats.
   if (isSplit() && isCompact()) showChat();
 }
 

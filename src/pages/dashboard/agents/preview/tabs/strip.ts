@@ -63,7 +63,9 @@ export function createStrip() {
     });
   }
 
-  /** It takes the place of the farthest tab whose middle the pointer has passed. Pinned tabs keep among themselves. */
+  /**
+   * The tab goes to the farthest one whose middle the pointer has passed. Pinned tabs stay among themselves.
+   */
   function moveAlong(tab: PreviewTab, x: number): void {
     const { tabs } = places.strip;
     const from = tabs.indexOf(tab);
@@ -87,7 +89,7 @@ export function createStrip() {
 
 function rowTabOf(tab: PreviewTab): RowTab {
   const { id, agent, url, serverFolder, loading, error } = tab;
-  // The page of another worktree looks like that of the chat beside it.
+  // The worktree is named, since its page looks like that of the chat's own folder.
   const isOthers = serverFolder && serverFolder !== workFolder()?.cwd;
   const label = isOthers ? `${folderName(serverFolder)}: ${tab.label}` : tab.label;
   const lines = agent

@@ -112,7 +112,7 @@ export function onTabWindow(change: TabWindowChange): void {
     redrawPreview();
     return;
   }
-  // The page was loaded again while the tab was in its window.
+  // This page was loaded again while the tab was in a window of its own, and no longer knows the tab.
   if (change.open || !normalizeBrowserAddress(change.url).ok) return;
   const { id, url, title, partition, place } = change;
   const made = browserTab(url);

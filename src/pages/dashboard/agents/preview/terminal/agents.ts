@@ -50,7 +50,7 @@ export function describeReview(review: TerminalReview): string {
   return isSent ? `${asked}, sent back to the coder.` : `${asked}. The coder could not be told.`;
 }
 
-/** Its project comes on screen with it. */
+/** Shows an agent's terminal, and goes to its project. */
 export async function showAgent(id: string): Promise<void> {
   await showScreen("agents");
   if (!findShell(id)) {
@@ -62,7 +62,7 @@ export async function showAgent(id: string): Promise<void> {
   selectSession(id);
 }
 
-/** For a click or a key. */
+/** Closes a tab for a click or a key of the user's. */
 export function closeByUser(id: string): void {
   const shell = findShell(id);
   if (!shell?.agent || shell.hasEnded) closeSession(id);

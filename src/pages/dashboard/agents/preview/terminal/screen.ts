@@ -32,7 +32,7 @@ export interface TerminalLine {
   resize(id: string, cols: number, rows: number): void;
   /** Paints now, and again when the colours change. Returns how to end that. */
   followColours(paint: (colours: ITheme) => void): () => void;
-  /** Beside those for addresses. */
+  /** Adds links other than those to web addresses. */
   addLinks?(terminal: Terminal, id: string): void;
 }
 
@@ -49,8 +49,8 @@ export class Screen {
   #isReplaying = true;
   #isMuted = false;
   /**
-   * While the emulator is out of sight it puts a new size off, and takes what then scrolls for the user's own scrolling.
-   * So it gets none before it is seen.
+   * Whether the emulator can be seen. Only then does it get a new size: out of sight it would put that off,
+   * and take the scrolling that follows for the user's own.
    */
   #isInSight = true;
   #draw: (() => void) | null = null;
@@ -120,7 +120,7 @@ export class Screen {
     if (this.element.offsetHeight === 0) return;
     if (!this.#terminal.element) {
       this.#terminal.open(this.element);
-      // What the emulator itself watches. It watched first, so it hears of a change first.
+      // The emulator watches this element too. It began first, so it is told first.
       this.#sight.observe(this.element.querySelector(".xterm-screen")!);
     }
     if (!this.#isReplaying && this.#isInSight) this.#fit.fit();
@@ -134,7 +134,7 @@ export class Screen {
     if (text) this.#line.write(this.#id, text);
   }
 
-  /** Those that hold something, the oldest first. A line that the width has broken is one. */
+  /** The last lines that hold something, the oldest first. A line that was wrapped counts as one. */
   lastLines(count: number): string[] {
     const { active: buffer } = this.#terminal.buffer;
     const lines: string[] = [];

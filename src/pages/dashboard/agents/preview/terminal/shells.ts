@@ -43,7 +43,7 @@ export interface ShellTab {
   placeKey: string;
   hasEnded: boolean;
   screen: Screen;
-  /** Only for an agent's. */
+  /** Only for the terminal of an agent. */
   agent?: AgentTerminal;
 }
 
@@ -51,7 +51,7 @@ interface ShellPlace {
   activeId: string;
   /** Whether the terminals of a place that is put away were open. For the place on screen, the column knows. */
   open: boolean;
-  /** No number is given twice. */
+  /** How many titles were given here, so that no number is used twice. */
   titlesGiven: number;
 }
 
@@ -92,8 +92,9 @@ export function followPlace(): void {
 }
 
 /**
- * A shell can't be moved to another folder, so one that runs elsewhere in the place doesn't do. An agent's terminal does
- * where the user looked at it last.
+ * Shows a shell in the chat's folder, and starts one if there is none. A shell can't be moved, so one in
+ * another folder of the place doesn't fit. An agent's terminal is shown if it was the last that the user
+ * looked at there.
  */
 export async function open(grid: Grid): Promise<void> {
   const cwd = workFolder()?.cwd;
@@ -138,7 +139,7 @@ export async function addSession(grid: Grid): Promise<void> {
 }
 
 export function selectSession(id: string): void {
-  // It may be the first one of the place that has the focus.
+  // The pane may not have followed the view to this place yet.
   followPlace();
   const shell = shellsOf().find((here) => here.id === id);
   redrawPreview();
@@ -213,7 +214,7 @@ export function restoreShells(running: (Shell | AgentTerminal)[]): void {
       screen,
       agent,
     });
-    // Nobody has drawn an agent's that has only just been started.
+    // The output of an agent's terminal was never drawn if it has only just been started.
     void screen.attach({ wasDrawnBefore: !agent || row !== undefined });
   }
 }

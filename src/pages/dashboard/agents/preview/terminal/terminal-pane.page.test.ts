@@ -234,7 +234,7 @@ const CART: AgentTerminal = {
   notes: [],
 };
 
-/** It is started as an agent's terminal is: by no control of the view. */
+/** Starts an agent's terminal from outside, since no control of the view does. */
 async function startAgent(): Promise<void> {
   bridge.answer("listTerminals", () => ({ ok: true, terminals: [CART] }));
   bridge.answer("attachTerminal", () => ({

@@ -128,7 +128,7 @@ export async function startTerminal() {
     open: () => open(gridFor(host)),
     select: selectSession,
     close: closeSession,
-    /** Those of every place, with the last lines that each shows. */
+    /** The terminals of every place, with the last lines that each shows. */
     list: (lines: number) =>
       shells.all.map(({ screen, hasEnded, ...shell }) => ({
         id: shell.id,

@@ -148,7 +148,7 @@ function serverRow(server: DevServer): HTMLElement {
   );
 }
 
-/** What went wrong stands there. */
+/** Scrolls to the end of a server's output, which says what went wrong. */
 function showEnd({ currentTarget }: Event): void {
   const output = (currentTarget as HTMLElement).querySelector("pre")!;
   output.scrollTop = output.scrollHeight;
@@ -164,7 +164,7 @@ async function startServer(tab: PreviewTab, id: string): Promise<void> {
     // Its port may be taken because it runs already.
     void loadServers();
   }
-  // Anything else is shown already or pushed, and would undo what came in between, such as a stop and a second start.
+  // Other states are shown already, or pushed. Applied here, they could undo a stop and a second start.
   else if (answer.server.status === "running") applyServerState({ ...answer.server, cwd });
 }
 

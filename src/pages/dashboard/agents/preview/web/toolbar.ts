@@ -94,7 +94,7 @@ export function createToolbar() {
     back.disabled = !tab.canGoBack;
     forward.disabled = !tab.canGoForward;
     reload.disabled = !url;
-    // It comes where the address began.
+    // The button appears where the address began, and a press there may be meant for that.
     if (tab.isOld && renew.hidden) changedLate(renew);
     renew.hidden = !tab.isOld;
     if (tab.loading) relabel(reload, "x", "Stop loading");

@@ -21,7 +21,7 @@ export function createWebKind(): TabKind {
     textButton("Put back here", () => putBack(activeTab()!)),
   );
   window.zpAgent.onPreviewServerState(applyServerState);
-  // Of the end of a server that an agent had started, nobody tells.
+  // Nobody tells when a server ends that an agent has started. A page that fails to load is a sign of it.
   window.zpAgent.onPreviewNativeState(({ error }) => error && void loadServers());
 
   function bodyOf(tab: PreviewTab): TabView["body"] {

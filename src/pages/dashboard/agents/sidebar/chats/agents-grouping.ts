@@ -13,7 +13,7 @@ import { shownSpaces } from "../../model/projects/shown-projects.ts";
 import { type ChatRow, state } from "../../model/state.ts";
 import { streamingFor } from "../../model/work/send-state.ts";
 
-/** Never empty. */
+/** A heading and the chats under it, of which there is at least one. */
 export interface ChatGroup {
   key: string;
   /** Empty where a heading would say nothing. */

@@ -273,7 +273,7 @@ test("chats that vanished from a project come back when the user says so, and on
   });
   const notice = () => find("#agentSpacesList .agent-nav-notice");
   await until(() => notice().textContent?.startsWith("1 chat of shop vanished"));
-  // It is another one by now, and the sentence is the same.
+  // Another chat is missing now, but the notice reads the same.
   lost = [cart];
   await lookForTrouble(state.spaces);
   await frame();

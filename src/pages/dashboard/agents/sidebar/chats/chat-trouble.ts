@@ -17,12 +17,15 @@ import type { Notice } from "../list/nav-list.ts";
 
 const LISTED_TITLES = 8;
 
-/** An agent that cleans a project out does so within a turn. When somebody else does, the lists tell. */
+/**
+ * Looks for lost chats after each turn, in which an agent may have deleted them. If somebody else did, they
+ * are missing when the lists are next read.
+ */
 export const chatTrouble: ViewPart = {
   load: () => void afterStart().then(() => lookForTrouble(state.spaces)),
   hears: {
     activity({ chatId, startedAt }) {
-      // Its own chat may be among those that have vanished, and then nobody knows any more where it was.
+      // If the turn's own chat has vanished too, nobody knows any more in which project it was.
       const spaceId = findChat(chatId)?.spaceId;
       if (!startedAt) void lookForTrouble(state.spaces.filter(({ id }) => !spaceId || id === spaceId));
     },
@@ -82,7 +85,7 @@ function explainUnread(space: ProjectSpace, unread: LostChat[]): void {
   });
 }
 
-/** The notice is as old as the last look. They may be back by now. */
+/** Looks again before it offers anything, since the chats may be back by now. */
 async function lookAndOffer(space: ProjectSpace): Promise<void> {
   await lookForTrouble([space]);
   const lost = (troubles.byProject.get(space.id)?.lost ?? []).filter(({ reason }) => !reason);

@@ -111,7 +111,10 @@ function tellSize(divider: Divider): void {
   divider.handle.ariaValueMax = String(Math.max(size, divider.most()));
 }
 
-/** A preview beside the chat gives way first. The sheet holds the sidebar back too, for a preview that opens later. */
+/**
+ * The largest width of the sidebar. A preview beside the chat gets narrower first. The style sheet limits the
+ * sidebar too, for a preview that opens later.
+ */
 function maxNavWidth(workspace: HTMLElement): number {
   const hasPreview = workspace.querySelector("#agentPreviewDivider:not([hidden])") !== null;
   const others = CHAT_WIDTH_MIN + (hasPreview ? COLUMN_WIDTH_MIN + DIVIDERS_PX : 0);
@@ -131,7 +134,9 @@ function isOnControl(event: Event): boolean {
   return (event.target as Element).closest("button") !== null;
 }
 
-/** While it lasts only the part's own style changes: a property of the workspace would restyle all that is in it. */
+/**
+ * During the drag, only the part's own style changes. A property of the workspace would restyle all in it.
+ */
 function dragDivider(press: PointerEvent, divider: Divider, done: (size: number) => void): void {
   press.preventDefault();
   const { handle, part, side } = divider;

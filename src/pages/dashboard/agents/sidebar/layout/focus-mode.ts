@@ -69,7 +69,10 @@ export function toggleSidebar(): void {
   endPeek();
 }
 
-/** The sidebar's menus and dialogs stand outside it, and would be left pointing at nothing. */
+/**
+ * Whether the sidebar may hide again. Not while one of its menus or dialogs is open: they stand outside it,
+ * and would be left pointing at nothing.
+ */
 export function canEndPeek(): boolean {
   const isEditing = sidebar().querySelector("input:focus") !== null;
   return focus.isPeeking && !menu.isOpen() && !dialog.isOpen() && !isEditing;

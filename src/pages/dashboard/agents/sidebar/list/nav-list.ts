@@ -60,7 +60,7 @@ export function buildNavList(attributes: Record<string, string>, placeholders: n
     h("div", { class: "agent-nav-notice" }, ...PLACEHOLDER_WIDTHS.slice(0, placeholders).map(placeholder)),
     h("div", { class: "agent-nav-lines" }),
   );
-  // On either side of the pill's own listener, which takes Up and Down.
+  // These two run before and after the pill's own listener, which handles Up and Down.
   list.addEventListener("keydown", moveAlongLine, { capture: true });
   lists.set(list, { pill: glide(list, { rows: "[data-row]", selected: "active" }), lines: [], unfitted: [] });
   list.addEventListener("keydown", revealFocus);
@@ -188,7 +188,10 @@ function measure(list: HTMLElement): { holder: HTMLElement; lineHeight: number }
   return { holder, lineHeight: holder.offsetHeight / Number(holder.dataset.lines) || 1 };
 }
 
-/** It stays while it reads the same, with a focus that it may have. What its button does may be another thing by then. */
+/**
+ * While its text is the same, the notice keeps its element, and with it the focus. What its button does may
+ * have changed all the same.
+ */
 function drawNotice(list: HTMLElement): void {
   const slot = part(list, ".agent-nav-notice");
   const known = lists.get(list)!;

@@ -168,7 +168,7 @@ test("a chat is dropped on a folder without a question, and moved to a worktree 
       "New folder...: Pick a folder inside shop",
     ],
   );
-  // Half faded, its words would be too pale.
+  // While the toast fades, its words are too pale to be accessible.
   await until(() => !document.querySelector("#toast.is-on"));
   await picture("move-to");
   await assertAccessible("move-to");

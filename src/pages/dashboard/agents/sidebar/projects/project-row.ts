@@ -224,7 +224,7 @@ function paintWorktree(element: HTMLElement, look: RowLook): void {
   part(element, ".agent-space-count").title = chats;
 }
 
-/** `ending` is how what stands at the line's end is spoken. */
+/** `ending` is what a screen reader says for the end of the line. */
 function paintPlace(element: HTMLElement, look: PlaceLook, ending: string | false): void {
   const { name, isSelected, isOpen, count, label } = look;
   element.style.setProperty("--space-depth", String(look.depth));

@@ -71,7 +71,7 @@ export function renderSpaces(): void {
   element("agentSpacesActions")!.hidden = isSplit;
   paintLayoutButton(element("agentLayoutBtn")!);
 
-  // Otherwise the list of chats says it.
+  // In the other layout, the list of chats has this notice.
   const unread = treeMode() ? unreadNotice((space) => shown.includes(space)) : null;
   drawNavList(element("agentSpacesList")!, {
     subject: state.workspaces.current().id,

@@ -12,7 +12,7 @@ const LAYOUT_KEY = "tamsel_agent_projects_layout";
 const FOLDED_KEY = "tamsel_agent_folded_places";
 
 export const tree = ownState(() => ({
-  /** The button in the heading went back to the separate lists. */
+  /** The user has gone back to the separate lists, with the button in the heading. */
   prefersLists: false,
   /** The keys of the rows whose chats are folded away. */
   foldedPlaces: new Set<string>(),

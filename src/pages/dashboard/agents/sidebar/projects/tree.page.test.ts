@@ -59,7 +59,7 @@ test("a double click renames the project that was clicked, though the list moved
   // As the browser does it: each click goes to what lies under the pointer by then.
   const click = async (detail: number) => {
     const event = new MouseEvent("click", { ...at, detail });
-    // Whoever needs time may have set seconds for it.
+    // A user who needs more time may have set the system's double click to seconds.
     Object.defineProperty(event, "timeStamp", { value: detail * 5000 });
     document.elementFromPoint(at.clientX, at.clientY)!.dispatchEvent(event);
     await restingLines();

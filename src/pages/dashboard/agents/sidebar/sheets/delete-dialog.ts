@@ -160,7 +160,7 @@ function keptPathsOf(removed: ProjectSpace[], row: WorktreeRow | null): string[]
     .filter(Boolean);
 }
 
-/** As while their disk is away: they are still there when it is back. */
+/** As while a project's disk is away. Its chats are still there when the disk is back. */
 const hasUnreadChats = ({ id }: ProjectSpace) => chatLists.errors.has(id);
 
 function whatGoes(removed: ProjectSpace[], row: WorktreeRow | null): string[] {

@@ -13,7 +13,7 @@ const BACKGROUND_TEXTS: Record<Background, string> = {
   kept: "Background kept.",
 };
 
-/** `onChange` hears of every picture that was cleaned up, which `icon` then answers. */
+/** `onChange` is called whenever a picture has been made into an icon, which `icon` then returns. */
 export function createImageTab(saved: ProjectIcon | null, onChange: () => void) {
   let icon = saved?.kind === "image" ? saved : undefined;
   let picture: HTMLImageElement | undefined;

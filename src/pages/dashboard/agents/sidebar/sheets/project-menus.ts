@@ -82,7 +82,7 @@ function newRowItems(space: ProjectSpace): MenuAction[] {
   if (!space.path)
     return [folder, worktree].map((item) => greyed(item, "Choose a folder for this project first."));
 
-  /** It never looks usable and then fails. */
+  /** "New worktree" is greyed until Git was found, so that it never looks usable and then fails. */
   function asKnown(): MenuAction {
     const hasGit = folderGit.hasRepositories.get(space.path);
     if (hasGit === undefined) return greyed(worktree, "Checking this folder...");
@@ -104,7 +104,7 @@ async function addAndOpenFolder(space: ProjectSpace): Promise<void> {
   flashNote(`${row.name} is already in ${space.name}.`);
 }
 
-/** Those that are drawn beside it: pinned projects stand together, whatever their parents. */
+/** The projects that are listed beside this one. Pinned ones stand together, whatever their parents. */
 function siblingsOf({ pinned, parentId = "" }: ProjectSpace): ProjectSpace[] {
   return shownSpaces().filter((other) =>
     pinned ? other.pinned : !other.pinned && (other.parentId ?? "") === parentId,

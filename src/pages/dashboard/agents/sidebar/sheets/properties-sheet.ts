@@ -90,7 +90,7 @@ export function openProjectProperties(space: ProjectSpace, row: WorktreeRow | nu
   );
 }
 
-/** Where the folder brings some. They may be used or left out, and that can be changed. */
+/** If the folder brings settings for agents, says whether they are used, and lets the user change that. */
 async function showSettings(facts: Node, repoPath: string, cwd: string, reopen: () => void): Promise<void> {
   const brought = await answerOf(window.zpAgent.settingsBrought({ repoPath, cwd }));
   if (!brought.ok || brought.files.length === 0) return;
@@ -102,7 +102,9 @@ async function showSettings(facts: Node, repoPath: string, cwd: string, reopen: 
   facts.appendChild(fact("Agent settings", state, smallButton("Change...", change)));
 }
 
-/** It saves as it is typed. Every way out of the sheet takes the focus from it, and that saves at once. */
+/**
+ * Saves while the user types. Every way out of the sheet takes the focus from the field, which saves at once.
+ */
 function descriptionField(key: string, kind: string): HTMLElement {
   const error = errorLine("agentPropsError");
   let timer = 0;

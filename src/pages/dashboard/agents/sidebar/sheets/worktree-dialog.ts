@@ -24,7 +24,7 @@ export function openWorktreeModal(space: ProjectSpace): void {
     autocomplete: "off",
     spellcheck: "false",
     maxlength: 80,
-    // What is wrong with the folder still holds.
+    // Typing removes an error about the name. With Create disabled, the error is about the folder, and stays.
     input: () => create.disabled || error.replaceChildren(),
   });
   const path = h("span", { id: "agentWorktreePath" });

@@ -31,8 +31,8 @@ const approvals = ownState(() => ({
 export const TEXT = ".agent-approval-detail > pre";
 
 /**
- * Of a card that holds only its words so far. A command is seen to its end first, since nobody can take it back. Returns a
- * button that reads on in it.
+ * Enables the `allowing` buttons of a command only once the user has seen its end, since nobody can take a
+ * command back. Returns a button that scrolls on in it. `card` must have its text already.
  */
 export function allowOnceRead(
   card: HTMLElement,
@@ -43,7 +43,9 @@ export function allowOnceRead(
   return text && readFirst(text, allowing, { read: approvals.read, key: requestId });
 }
 
-/** Only of the turn that runs now: a row that a crashed turn left waiting can't be answered any more. */
+/**
+ * Looks only at the running turn, since a request that a crashed turn has left can't be answered any more.
+ */
 export function waitingApprovals(chat: { id: string; messages: ChatMessage[] } | null): ApprovalRow[] {
   if (!chat || !isAnswering(chat.id)) return [];
   const start = chat.messages.findLastIndex(
@@ -69,7 +71,9 @@ export function isBeingAnswered({ requestId }: ApprovalRow): boolean {
   return approvals.drafts.get(requestId)?.sending === true;
 }
 
-/** Returns whether the main process took it. A failure is told, and leaves what was typed or chosen on the card. */
+/**
+ * Returns whether the main process took the answer. If not, the user is told, and the card keeps their input.
+ */
 export async function answerApproval(
   chat: { id: string },
   request: ApprovalRow,

@@ -15,7 +15,7 @@ export function approvalDetail(request: ApprovalRow): HTMLElement[] {
   const showsDiffs = (kind === "create" || kind === "edit") && diffs.length > 0;
   return [
     note && h("p", { class: "agent-approval-note" }, note),
-    // It could pass for a sentence of the app's.
+    // Named as the agent's words, which could pass for a sentence of the app's.
     said && h("p", { class: "agent-approval-aside" }, `${nameOf(request.cli)} says: `, h("q", {}, said)),
     ...(showsDiffs
       ? [detail && h("p", { class: "agent-approval-path" }, asItRuns(detail)), approvalDiff(diffs)]
@@ -46,7 +46,7 @@ export function spokenApproval(request: ApprovalRow, detail: readonly HTMLElemen
 
 /** The request in one line. */
 export function approvalSubject({ kind, detail, title, cursorRequest }: ApprovalRow): string {
-  // What a tool is given may be data.
+  // A tool's input may be JSON, of which one line says nothing.
   if (cursorRequest === "plan" || (kind === "other" && detail.startsWith("{"))) return title;
   const lines = detail.trim().split(/\s*\n\s*/);
   // Of the browser's steps the last one mostly counts, such as the press that sends what was filled in.
@@ -57,7 +57,7 @@ export function approvalSubject({ kind, detail, title, cursorRequest }: Approval
   return `${line.slice(0, SUBJECT_MAX - 3 - end.length)}...${end}`;
 }
 
-/** It is written to be read, as an answer is, and nothing runs it. */
+/** A plan is drawn as an answer is. It is written to be read, and nothing in it is run. */
 function plan({ detail, cwd }: ApprovalRow): HTMLElement {
   return h("div", { class: "agent-msg-text agent-approval-plan" }, renderMarkdown(detail, cwd ?? ""));
 }
@@ -75,9 +75,9 @@ function approvalDiff(diffs: Diff[]): HTMLElement {
 }
 
 function diffLines({ text, old, new: fresh }: Diff): string[] {
-  // The end of the last line begins no further one.
+  // A line feed at the very end begins no further line.
   if (text) return text.replace(/\n$/, "").split("\n");
-  // Only where one side lacks it is it a change.
+  // That line feed is only a change if one side lacks it.
   const ends = (fresh ?? "").endsWith("\n") && (!old || old.endsWith("\n"));
   const marked = (mark: string, side?: string) =>
     (ends ? side?.slice(0, -1) : side)?.split("\n").map((line) => `${mark} ${line}`) ?? [];

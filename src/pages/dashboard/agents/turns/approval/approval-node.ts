@@ -48,7 +48,7 @@ export function approvalNode({ approval }: ApprovalMessage, chat: OpenedChat): H
   return waits ? approvalCard(approval, chat.id) : approvalDoneLine(approval);
 }
 
-/** It never takes the focus by itself: the user may be typing, and their next key would answer it. */
+/** A card never takes the focus by itself. The user may be typing, and their next key would answer it. */
 function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
   const detail = approvalDetail(request);
   const card = h(
@@ -86,8 +86,8 @@ function approvalCard(request: ApprovalRow, chatId: string): HTMLElement {
 }
 
 /**
- * The way from the message box to the card that waits there, for the keyboard. Returns whether there is one. It leads to the
- * text first: where a card has only just come, the next key was meant for something else.
+ * Moves the focus from the message box to a card that waits. Returns whether there is one. The card's text
+ * comes before its buttons: if the card has only just come, the next key was meant for something else.
  */
 export function goToOpenCard(pane: Pane): boolean {
   const card = pane.part("agentChatMessages").querySelector(".agent-approval:enabled");
@@ -97,7 +97,7 @@ export function goToOpenCard(pane: Pane): boolean {
   return first !== undefined;
 }
 
-/** Never on Allow, where a second Return after a failed denial would say the opposite. */
+/** Never focuses Allow: after a denial that failed, a second Return would then say the opposite. */
 function focusCard({ requestId }: ApprovalRow): void {
   const card = document.querySelector(`.agent-approval[data-request-id="${CSS.escape(requestId)}"]`);
   const controls = card?.querySelectorAll<HTMLElement>("input, .agent-approval-deny, .t-choice") ?? [];

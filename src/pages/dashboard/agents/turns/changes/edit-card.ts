@@ -142,7 +142,10 @@ function editCardRows(file: FileEdit) {
   return { hunks, stretches, hidden: changed.length - shown.size + file.more, line };
 }
 
-/** From the chat's folder, or by its last three parts. On macOS an agent may report a path with or without /private. */
+/**
+ * A path as seen from the chat's folder, or else its last three parts. On macOS, an agent may report a path
+ * with or without /private.
+ */
 function editPathLabel(given: string, cwd: string): string {
   const plain = (path: string) => slashPath(path).replace(/^\/private(?=\/(?:tmp|var|etc)\/)/, "");
   const path = plain(given);

@@ -37,9 +37,9 @@ interface Drawn {
 interface PlotParts {
   source: string;
   spec: ChartSpec;
-  /** The card that held the chart before was showing its numbers. */
+  /** Called if the card that held the chart before was showing its numbers. */
   showNumbers(): void;
-  /** The library could not draw it. */
+  /** Called if the library can't draw the chart. */
   failed(): void;
 }
 
@@ -145,7 +145,7 @@ class ChartPlot extends HTMLElement {
     const free = [...drawnCharts].filter(
       ({ plot }) => !plot.isConnected && plot.#parts.source === this.#parts.source,
     );
-    // One that left in this very frame is the card that this one replaces.
+    // A plot that left in this very frame is that of the card which this one replaces.
     const replaced = free.find(({ plot }) => plot.#leftAt === document.timeline.currentTime);
     const left = replaced ?? free[0];
     if (!left) return;

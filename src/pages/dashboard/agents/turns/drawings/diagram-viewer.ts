@@ -54,7 +54,7 @@ export function openDiagramViewer(title: string, drawing: SVGSVGElement): void {
   el.lastElementChild!.replaceWith(tools, area, footLine());
   el.addEventListener("keydown", (event) => onKey(event, view));
   bindPointer(area, view);
-  // It is told once more when the viewer leaves the page, and ends there.
+  // The observer is called once more when the viewer leaves the page, and then stops.
   const sizes = new ResizeObserver(() => (area.isConnected ? view.resized() : sizes.disconnect()));
   sizes.observe(area);
   view.resized();
@@ -123,7 +123,7 @@ class DiagramView {
     this.#paint();
   }
 
-  /** Every other change glides. */
+  /** Makes a change without a transition. */
   atOnce(change: () => void): void {
     change();
     for (const glide of this.#drawing.getAnimations()) glide.finish();

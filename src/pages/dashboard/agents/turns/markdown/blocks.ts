@@ -37,7 +37,7 @@ const DEEPEST_NESTING = 12;
 const MOST_CHARACTERS = 200_000;
 const MOST_MARKS = 20_000;
 
-/** What may each cost an element. */
+/** Characters that may each cost an element. */
 const MARK = /[\n*`~[<>|]|:\/\/|www\./gi;
 
 const HEADINGS = ["h1", "h2", "h3"] as const;
@@ -107,7 +107,7 @@ function fragmentOf(blocks: PlacedBlock[]): DocumentFragment {
   return fragment;
 }
 
-/** The order settles a line that could open two kinds of block. */
+/** The order of these checks matters, since a line may look like the start of two kinds of block. */
 function readBlock(lines: string[], at: number, drawNested: DrawNested, streaming: boolean): Block {
   const line = lines[at]!;
   if (isFence(line)) return readFence(lines, at, streaming);

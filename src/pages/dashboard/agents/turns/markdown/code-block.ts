@@ -17,7 +17,7 @@ export type CodeLine = CodeRun[];
 const codeBlocks = ownState(() => ({
   /** Code blocks switched to one row per line, each as its fence word, a line feed and its code. */
   unwrapped: new Set<string>(),
-  /** The one of them that is still being written. */
+  /** The block among them that is still being written. */
   growing: null as string | null,
 }));
 

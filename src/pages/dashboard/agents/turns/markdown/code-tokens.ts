@@ -6,7 +6,7 @@ export interface CodeRun {
   text: string;
 }
 
-/** A block that still grows is read anew at every paint. */
+/** Longer code isn't coloured, since a block that still grows is read anew at every paint. */
 export const CODE_HIGHLIGHT_MAX = 40_000;
 
 const DIFF_WORD = /^(?:diff|patch)$/i;

@@ -10,7 +10,7 @@ import { indentOf, isFence, outdent } from "./line-kinds.ts";
 
 interface Fence {
   draw: DrawFence;
-  /** What stands for it until it is closed, when that is not its code. */
+  /** Draws the fence while it isn't closed. If this is missing or returns null, its code is shown. */
   open?(data: string, streaming: boolean): HTMLElement | null;
 }
 

@@ -94,7 +94,7 @@ async function openChatOf(chat: ChatRecord, files: string[]): Promise<void> {
       });
       bridge.answer("previewReadFile", ({ path }) => {
         const file = { path, name: path, missing: false, size: 1, diff: "", content: lines };
-        // Each time another version, so that nothing of the last reading stays.
+        // Each read tells of another version, so that nothing of the last one is shown.
         return { ok: true, ...file, kind: "code", mtimeMs: bridge.calls("previewReadFile").length };
       });
     },
@@ -102,7 +102,7 @@ async function openChatOf(chat: ChatRecord, files: string[]): Promise<void> {
   await atRest();
 }
 
-/** Clicks it, and tells the file and the marked line that the preview then shows. */
+/** Clicks a link, and returns the file and the marked line that the preview then shows. */
 async function whereItLeads(link: HTMLElement): Promise<string> {
   const asked = bridge.calls("previewReadFile").length;
   link.click();

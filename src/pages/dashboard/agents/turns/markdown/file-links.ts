@@ -12,13 +12,15 @@ import { asItRuns } from "../../../../shared/read-first.ts";
 import { ownState } from "../../model/own-state.ts";
 import { previewColumn } from "../../model/preview/column.ts";
 
-/** A file may not exist yet when the answer names it. */
+/**
+ * A file that wasn't found is looked for again after this time, since an answer may name it before it exists.
+ */
 const PATH_RECHECK_MS = 15_000;
 
 /** Each name costs a request, and a listing of thousands of files is not there to be clicked. */
 const MOST_NAMES = 300;
 
-/** Far more than a view draws. Every answer has names of its own. */
+/** How many results are kept, since every answer has names of its own. It is far more than a view draws. */
 const KEPT_CHECKS = 2000;
 
 const MAY_BE_PATH = ".t-inline-code, .agent-md-path-block";
@@ -92,7 +94,8 @@ function enclose(text: Text, at: number, name: string): HTMLElement {
 
 function offerName(element: HTMLElement, places: FilePlaces): void {
   const name = element.textContent;
-  // With this, a name that grows in a streamed answer gets a new element, which the answer for its beginning can't reach.
+  // With this attribute, a name that grows in a streamed answer gets a new element. So the result for its
+  // beginning can't make a link of it.
   element.dataset.fileName = name;
   const shown = asItRuns(name);
   offerPath(withoutLines(name), places, (path) => {

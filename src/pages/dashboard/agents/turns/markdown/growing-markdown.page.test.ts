@@ -43,7 +43,7 @@ test("finished blocks and finished rows of code are not drawn again, until the t
   const markdown = new GrowingMarkdown(host, "");
   const text = "First.\n\n1. Then:\n   ```js\n   let a = 1;\n   let b";
   markdown.draw(text);
-  // A node that was built again and compared would lose the mark.
+  // A node that is built again loses this mark.
   for (const finished of host.querySelectorAll(":scope > p, .t-ln:first-child")) finished.append("!");
 
   markdown.draw(`${text} = 2;\n   let c`);

@@ -53,7 +53,10 @@ function openableAddress(target: string): string {
   return /^\s*mailto:/i.test(target) ? target.trim() : webLinkAddress(target);
 }
 
-/** Without its line reference, such as ":12-40". Empty for a target that has a scheme or a host, or is an anchor. */
+/**
+ * The path in a link's target, without a line reference such as ":12-40". Empty for a target that has a
+ * scheme or a host, or is an anchor.
+ */
 function localPath(target: string): string {
   const path = withoutLines(target);
   return /^(?:[a-z][a-z\d+.-]+:|[/\\]{2}|#)/i.test(path) ? "" : path;

@@ -58,7 +58,7 @@ function itemNode({ text, under }: Item, drawNested: DrawNested): HTMLElement {
   return task ? asTask(item, task[1] !== " ") : item;
 }
 
-/** An item that was drawn with its mark, such as "[x]". */
+/** For a drawn item: if its words begin with a mark such as "[x]", a box takes the mark's place. */
 export function taskItem(item: HTMLElement): HTMLElement {
   const words = firstText(item);
   const task = TASK_MARK.exec(words?.data ?? "");
@@ -73,7 +73,7 @@ function asTask(item: HTMLElement, done: boolean): HTMLElement {
   return item;
 }
 
-/** All by the same amount, so that the shape inside the item survives. */
+/** Moves all lines by the same amount, so that the shape inside the item survives. */
 function movedLeft(lines: string[]): string[] {
   const indent = lines.reduce(
     (least, line) => (isBlank(line) ? least : Math.min(least, indentOf(line))),

@@ -29,7 +29,7 @@ export function readQuote(lines: string[], at: number, drawNested: DrawNested): 
   return { node: alertNode(alert, drawNested([text, ...rest])), end };
 }
 
-/** A quote that was drawn with its marker is an alert. */
+/** For a drawn quote: if its words begin with a marker such as [!NOTE], an alert takes its place. */
 export function quoteOrAlert(quote: HTMLElement): HTMLElement {
   const words = firstText(quote);
   const [alert, text] = readMarker(words?.data ?? "");

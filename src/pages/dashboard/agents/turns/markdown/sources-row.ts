@@ -14,7 +14,7 @@ const rows = ownState(() => ({
   open: new Set<string>(),
 }));
 
-/** One quiet line under an answer. Null for more than a row can hold, which stay the list they were. */
+/** An answer's sources as one line under it. Null if there are too many for a line. They then stay a list. */
 export function sourcesRow(sources: Source[]): HTMLElement | null {
   if (sources.length > MOST_SOURCES) return null;
   const key = sources.map(({ target }) => target).join("|");

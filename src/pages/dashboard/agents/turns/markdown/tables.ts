@@ -70,7 +70,7 @@ function cellsUnder({ length }: string[], row: string[]): string[] {
   );
 }
 
-/** What a spreadsheet splits into cells when it is pasted. */
+/** The table as a text that a spreadsheet splits into cells when it is pasted. */
 function tabSeparated(button: HTMLElement): string {
   return [...frameOf(button).querySelectorAll("tr")].map((row) => row.dataset.plain).join("\n");
 }

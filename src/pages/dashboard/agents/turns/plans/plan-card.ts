@@ -27,7 +27,7 @@ const PLAN_STATUS_WORDS = {
 
 export function planCard(plan: TurnPlan, chat: OpenedChat, turnRuns = false): HTMLElement {
   const saved = plan.message.plan;
-  // A turn that the app did not outlive has left its plan live.
+  // If the app ended during the turn, the saved plan is still marked as live.
   const view = saved.state === "live" && !turnRuns ? endedPlan(saved, "unfinished") : saved;
   const live = view.state === "live";
   const key = `${chat.id}:plan:${plan.message.id}`;

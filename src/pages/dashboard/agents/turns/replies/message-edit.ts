@@ -31,7 +31,7 @@ interface Edit {
 
 const editing = ownState(() => ({ edit: null as Edit | null }));
 
-/** What stands in a newly drawn row. */
+/** What a newly drawn row shows: its bubble, or the editor if the message is being edited. */
 export function bubbleOrEditor(bubble: HTMLElement, message: UserMessage, chatId: string): HTMLElement {
   const { edit } = editing;
   if (edit?.chatId !== chatId || edit.message.id !== message.id) return bubble;
@@ -65,7 +65,7 @@ export function startMessageEdit(message: UserMessage, chatId: string, from: Ele
   announceToggle(editor);
 }
 
-/** After a draw, which may have moved the editor into a new row, or left it out with its message or its chat. */
+/** Called after a draw, which may have moved the editor to a new row, or dropped its message or its chat. */
 export function settleMessageEditor(pane: Pane): void {
   const { edit } = editing;
   if (!edit) return;
@@ -81,7 +81,7 @@ function messageEditor(box: HTMLTextAreaElement): HTMLElement {
     "div",
     {},
     button("Cancel", "", closeMessageEdit),
-    // It comes up under the pointer that has pressed the pencil.
+    // Send appears under the pointer that has pressed the pencil. A double click there must not send.
     button("Send", "t-btn--primary", (event) => (isSecondClick(event) ? box.focus() : submitMessageEdit())),
   );
   return h("div", { class: "agent-msg-editor", keydown }, box, foot);

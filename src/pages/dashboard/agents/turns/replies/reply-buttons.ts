@@ -30,8 +30,9 @@ const replies = ownState(() => ({
 const shownAsks = new WeakMap<HTMLElement, HTMLElement>();
 
 /**
- * After a draw. Rows are kept from draw to draw, so each box is brought to what it should be now. Only `rows` are looked
- * through, since those of a long chat hold a hundred thousand elements.
+ * Called after a draw. Rows are kept from draw to draw, so their options may have to become buttons, or stop
+ * being the latest ones. Only `rows` are searched, since all rows of a long chat hold a hundred thousand
+ * elements.
  */
 export function offerReplies(column: HTMLElement, rows: HTMLElement[], chat: OpenedChat): void {
   if (chat.isForeign) return;
@@ -39,7 +40,7 @@ export function offerReplies(column: HTMLElement, rows: HTMLElement[], chat: Ope
   offerYesOrNo(column, chat);
 }
 
-/** For the options in `rows` only: those after the user's last word in `column` are live, the others earlier. */
+/** Makes buttons of the options in `rows`. Those after the user's last message in `column` are live. */
 export function offerChoices(rows: HTMLElement[], chat: OpenedChat, column?: HTMLElement): void {
   const boxes = rows.flatMap((row) => [...row.getElementsByClassName("agent-choices")]) as HTMLElement[];
   if (!boxes.length) return;
@@ -96,7 +97,7 @@ function choiceGroup(box: HTMLElement, chatId: string, live: boolean): HTMLEleme
     );
     return button;
   });
-  // Its digit does so too, but types while the caret is in the message box, where it mostly is.
+  // The hint doesn't name the digits. They work too, but not in the message box, where the caret mostly is.
   const press = matchMedia("(pointer: coarse)").matches ? "Tap" : "Click";
   const hint = `${press} an option to send that reply. Or type your own below.`;
   return h(

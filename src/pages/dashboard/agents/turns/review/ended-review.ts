@@ -22,7 +22,7 @@ interface Look {
 }
 
 export function reviewEndedNode(message: ReviewMessage, ending: Ending, chat: OpenedChat): HTMLElement {
-  // The review that was run again speaks for the turn now.
+  // The review was run again, and that one's row now speaks for the turn.
   if (message.retried) return h("div", { hidden: true });
   const name = message.name || "The reviewer";
   const { title, detail, icon } = lookOf(ending, name, message);
@@ -42,7 +42,7 @@ export function reviewEndedNode(message: ReviewMessage, ending: Ending, chat: Op
   );
 }
 
-/** Only the chat's newest row, while nothing else has begun. */
+/** A review can be run again while it is the chat's newest row and nothing else has begun. */
 export function canRunAgain(message: ReviewMessage, chat: OpenedChat): boolean {
   const isNewest = message === chat.messages.at(-1) && !chat.isForeign;
   return isNewest && !isAnswering(chat.id) && !workOf(chat.id).review;

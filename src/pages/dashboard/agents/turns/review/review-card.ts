@@ -37,7 +37,7 @@ export function reviewRow(message: ReviewMessage & ShownMessage, chat: OpenedCha
 function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): HTMLElement {
   const { action, label, summary, findings } = reviewCard(message);
   const reviewer = message.name || "the reviewer";
-  // Under a newer turn, it would read as that one's.
+  // Names the reviewed change. Under a newer turn, the verdict would seem to be about that one.
   const earlier = message.changeFrom ? `, of the change from ${message.changeFrom}` : "";
   const result = h("div", { class: "agent-review-result" });
   const full = h("div", { class: "agent-msg-text" }, renderMarkdown(message.text, chat.cwd));
@@ -82,7 +82,7 @@ function verdictCard(message: ReviewMessage & ShownMessage, chat: OpenedChat): H
   return lightenText(card);
 }
 
-/** An agent wrote them, so nothing is sent that can't be read here first. */
+/** The words that the button sends. An agent wrote them, so the user must be able to read them first. */
 function sentWords(feedback: string): HTMLElement {
   return h(
     "div",
@@ -108,7 +108,7 @@ function findingRow({ title, impact, priority, file, line }: ShownFinding): HTML
   );
 }
 
-/** A redraw in the middle of its drawing carries on from there. */
+/** The animated tick. If it is redrawn before its end, the animation goes on from where it was. */
 function tick(arrivedAt: number | undefined): Element {
   const icon = iconElement("check", 14, "agent-review-tick");
   const elapsed = arrivedAt === undefined ? TICK_DRAW_MS : performance.now() - arrivedAt;

@@ -14,10 +14,10 @@ import { fold } from "../folds.ts";
 import { lightenText } from "../heavy-text.ts";
 import { buttonRow, cutOffCard, limitCard, signedOutLine, tryAgain } from "./holdup-rows.ts";
 
-/** A longer one is folded, but for its end. */
+/** A longer error is folded, except for its end. */
 const LONGEST_ERROR = 1500;
 const SHOWN_END = 600;
-/** How a CLI's trouble may end. */
+/** The advice with which a CLI's error may end. */
 const SEND_AGAIN = " Send your message again.";
 
 export function errorRow(message: ErrorMessage, chat: OpenedChat): HTMLElement {
@@ -64,8 +64,8 @@ function endsInError({ id, isForeign, messages }: OpenedChat, message: ErrorMess
 }
 
 /**
- * Whether the newest turn failed with this error, and nobody has gone on since. What is told behind a closing row is about
- * something else, such as a disk that took no more. So is a job's report.
+ * Whether the newest turn failed with this error, and nobody has gone on since. An error after the closing
+ * row is about something else, such as a full disk. So is one in a job's report.
  */
 function isWhyTurnFailed({ id, messages }: OpenedChat, message: ErrorMessage): boolean {
   const newest = turnsOf(messages).at(-1);
@@ -74,13 +74,13 @@ function isWhyTurnFailed({ id, messages }: OpenedChat, message: ErrorMessage): b
   const at = parts.findIndex(({ items }) => items.includes(message));
   const since = parts.slice(at + 1).flatMap(({ items }) => items);
   if (!parts[at]?.user || since.some((row) => row.kind === "error" || isOwnWords(row))) return false;
-  // An added message may stand behind it, which failed in the same words, or a note on the job that runs on.
+  // A message that joined the turn and failed with it may follow the error, or a note on a running job.
   const isBeside = (row: ChatMessage) =>
     row.role === "user" || (isAgentText(row) && row.phase === "commentary");
   return message === visibleTurnItems(turnInOrder(parts[at].items)).findLast((row) => !isBeside(row));
 }
 
-/** Sent again, a message would have the finished steps done twice. */
+/** The error's words, without the advice to send the message again if that would repeat finished steps. */
 function wordsOf(message: ErrorMessage, { messages }: OpenedChat): string {
   const words = message.crash?.lastWords ?? message.text;
   if (!words.endsWith(SEND_AGAIN)) return words;
@@ -90,7 +90,9 @@ function wordsOf(message: ErrorMessage, { messages }: OpenedChat): string {
   return isBegun ? words.slice(0, -SEND_AGAIN.length) : words;
 }
 
-/** A program that dies may print its whole source before it says why. */
+/**
+ * Of a long text, only the end is shown: a program that dies may print its whole source before it says why.
+ */
 function lastWords(message: ErrorMessage, chat: OpenedChat): HTMLElement[] {
   const { id, crash } = message;
   const words = wordsOf(message, chat);

@@ -43,7 +43,9 @@ export const helperSteps: ViewPart = {
   },
 };
 
-/** Open while any of them works, so that the answer they fed is what is read next. */
+/**
+ * The group is open while one of its helpers works. Then it closes, so that the user reads the answer next.
+ */
 export function helperGroup(
   run: HelperMessage[],
   drawn: HTMLElement[],

@@ -46,7 +46,7 @@ export function limitCard(limit: LimitFacts, chat: OpenedChat, isNewest: boolean
   }));
   if (limit.transient) ways.unshift(...tryAgain(chat, { filled: true }));
   else if (ways.length === 0) ways.push({ label: "Open agent settings", take: openAgentSettings });
-  // Only one maker's allowance is spent, and the user may have chosen another one's model.
+  // OpenCode has models of several makers. Only one's limit is reached, and the user may now use another.
   if (limit.cli === "opencode" && !limit.transient) ways.push(...tryAgain(chat));
 
   const words = h("p", {}, h("strong", {}, title), body);
@@ -82,7 +82,7 @@ export function signedOutLine(
   );
 }
 
-/** The app's end stopped the agent, or others that it had at work. */
+/** For an agent that was stopped because the app ended, or whose helpers were. */
 export function cutOffCard(text: string, chat: OpenedChat, isNewest: boolean): HTMLElement {
   return h(
     "div",
@@ -120,8 +120,9 @@ export function tryAgain(chat: OpenedChat, { label = "Try again", filled = false
 }
 
 /**
- * A message that failed at once is sent again. Once a step was done, the chat keeps it, and the agent goes on from there. When
- * that fails at once too, it is what is sent again, since a second try in vain gets a new session.
+ * The way to go on after a failure. A message that failed at once is sent again. If steps were done, the chat
+ * keeps them, and the agent is asked to go on from there. If that request fails at once, it is sent again
+ * itself: when the same words fail twice, the chat gets a new thread, which may help.
  */
 function takeUp(chat: OpenedChat): (Pick<Way, "tip"> & { take(): Promise<unknown> }) | undefined {
   const { id, isForeign, messages } = chat;
@@ -132,7 +133,7 @@ function takeUp(chat: OpenedChat): (Pick<Way, "tip"> & { take(): Promise<unknown
   return {
     tip: isBegun ? "Have the agent go on where it stopped" : "Send your last message again",
     take() {
-      // The button goes with the turn that follows.
+      // The pressed button disappears when the next turn begins, so the focus must be elsewhere.
       focusComposer();
       return isBegun ? sendQuickReply(id, GO_ON, GO_ON_WORDS) : retryTurn(user, { id });
     },
