@@ -7,7 +7,7 @@ import { createInternetService, type SignedFor } from "./internet-service.fixtur
 import { emailOf, type Reply } from "./replies.ts";
 import { type Call, type CloudService, startCloudService } from "./service.ts";
 
-/** A call that the service deals with at once, and whose answer stays on its way back. */
+/** A call that the service carries out at once, while its answer is held back until `release`. */
 export interface HeldAnswer {
   readonly arrived: Promise<void>;
   release(): void;
@@ -20,15 +20,15 @@ export interface CloudStage extends CloudService {
   isOnline: boolean;
   /** What an admin has turned on, by e-mail address. Everybody else has what the service gives. */
   readonly features: Map<string, Fields>;
-  /** Oldest first. */
+  /** The calls to this path, oldest first. */
   calls(path: string): Call[];
   everyCall(): readonly Call[];
-  /** It runs in the process of whoever made it, whose memory the calls would fill over hours. */
+  /** For tests that run for hours: the calls that it keeps would fill the memory of the test's process. */
   forgetCalls(): void;
   lastCode(email: string): string | undefined;
   uploadAddress(upload: SignedFor): string;
   lastUpload(): Buffer;
-  /** From now on the path answers this and does nothing. Without a reply it is served again. */
+  /** From now on the path only answers with this reply. Without one, the service handles its calls again. */
   answer(path: string, reply?: Reply): void;
   /** Holds back the answer to the path's next call. */
   hold(path: string): HeldAnswer;

@@ -20,7 +20,7 @@ export interface Tokens {
 
 interface Account {
   user: AccountUser;
-  /** Stretched. Missing for someone who has only come through Google. */
+  /** The stretched password, in hex. Missing for somebody who has only ever signed in with Google. */
   password?: string;
   sessions: Session[];
 }
@@ -29,13 +29,16 @@ interface Session {
   access: string;
   refresh: string;
   expiresAt: number;
-  /** The refresh token that it was renewed with, until the app shows that it has the new ones. */
+  /**
+   * The digest of the refresh token that opened this session. It is kept until the app uses the new access
+   * token, which shows that the answer has arrived.
+   */
   renewedWith?: string;
 }
 
 export type Accounts = ReturnType<typeof openAccounts>;
 
-/** An empty `file` keeps them in memory. */
+/** With an empty `file`, the accounts are kept in memory only. */
 export function openAccounts(file: string, clock: Clock) {
   const store = openStoreFile({ file, field: "accounts", report: (_, error) => console.error(error) });
   const accounts = new Map(Object.entries(store.read() as Record<string, Account>));
@@ -64,7 +67,10 @@ export function openAccounts(file: string, clock: Clock) {
   return {
     has: (email: string) => accounts.has(email),
 
-    /** For someone who has shown that the address is theirs. A new password ends every earlier session. */
+    /**
+     * Signs in somebody who has proved that the address is theirs, and makes the account if there is none. A
+     * new password ends every earlier session.
+     */
     admit(email: string, { name, password }: { name?: string; password?: string } = {}): Tokens {
       const account = accounts.get(email) ?? { user: { sub: randomUUID(), email, name }, sessions: [] };
       accounts.set(email, account);
@@ -80,7 +86,10 @@ export function openAccounts(file: string, clock: Clock) {
       return fits ? openSession(account) : null;
     },
 
-    /** A refresh token works once, but again when the answer was lost: nobody is signed out by a bad connection. */
+    /**
+     * A refresh token works once. It works again as long as its new tokens are unused, since their answer may
+     * have been lost: a bad connection must sign nobody out.
+     */
     refresh(refreshToken: string): Tokens | null {
       const used = digest(refreshToken);
       const isIt = ({ refresh, renewedWith }: Session) => refresh === used || renewedWith === used;
@@ -90,7 +99,7 @@ export function openAccounts(file: string, clock: Clock) {
       return openSession(account, used);
     },
 
-    /** Returns whether it is gone from the disk too. Otherwise it stays. */
+    /** Returns whether the account is gone from the disk too. If not, it stays. */
     remove(email: string): boolean {
       const { user } = accounts.get(email)!;
       const rest = [...accounts].filter(([address]) => address !== email);

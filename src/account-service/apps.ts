@@ -1,11 +1,11 @@
-/** The apps that an account can connect. They belong to others, so whoever starts the service brings them. */
+/** The apps that an account can connect. Whoever starts the service passes them in. */
 import type { AccountUser } from "../common/contract/records/app.ts";
 import type { Fields } from "../common/rules/loose-json.ts";
 import type { Clock } from "../main/base/clock.ts";
 import type { Reply } from "./replies.ts";
 
 export const APPS_PATH = "/connectors/composio/";
-/** Where the user's browser asks them for leave. */
+/** The page on which the user allows a connection, in their own browser. */
 export const ALLOW_PATH = "/connect";
 
 export interface Apps {
@@ -17,7 +17,7 @@ export interface Apps {
 }
 
 export interface AppsPlace {
-  /** Where the connections last. Empty keeps them in memory. */
+  /** The file that keeps the connections. When it is empty, they are kept in memory. */
   file: string;
   clock: Clock;
   /** The service's own address. */

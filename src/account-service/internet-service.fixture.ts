@@ -16,11 +16,11 @@ export interface SignedFor {
 export function createInternetService(service: () => CloudService) {
   const signed = new Map<string, SignedFor>();
   const uploaded = new Set<string>();
-  /** By account, newest first. */
+  /** Each account's support tickets, newest first. */
   const tickets = new Map<string, Fields[]>();
   /** The upload that each error report waits for. */
   const reports = new Map<unknown, string>();
-  /** Who has said yes in the browser, by the state that the app made up. */
+  /** The e-mail address that has agreed in the browser, by the `state` that the app made up for it. */
   const consents = new Map<unknown, string>();
   /** What an admin has turned on, by e-mail address. */
   const features = new Map<string, Fields>();
@@ -55,7 +55,7 @@ export function createInternetService(service: () => CloudService) {
     return { status: 200 };
   }
 
-  /** Only who knows the secret behind the state may fetch the tokens. */
+  /** The tokens go only to a caller that knows the secret from which `state` was made. */
   function exchange({ state, secret }: Fields): Reply {
     const { accounts } = service();
     const email = stateOf(textOf(secret)) === state && consents.get(state);

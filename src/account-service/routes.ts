@@ -9,7 +9,7 @@ import { emailOf, ok, type Reply, refuse } from "./replies.ts";
 
 const CODE_LIFE_MS = 5 * 60_000;
 const CODE_TRIES = 5;
-/** Without remote access: it takes a relay to let a phone in. */
+/** Remote access isn't among them: a phone needs a relay to get in, and this service has none. */
 const FEATURES = { meetings: true, wren: true };
 
 export interface RouteParts {
@@ -62,8 +62,9 @@ export function createRoutes({ accounts, clock, apps, sendCode }: RouteParts): R
       if (!/^\S+@\S+$/.test(email)) return refuse(400, "Enter a valid email.");
       if (password.length < 8) return SHORT_PASSWORD;
       if (accounts.has(email)) return refuse(409, "Email already registered");
-      // Without mail the code proves nothing about the address, so the app is given it. That of a new password is only
-      // printed: it opens an account that somebody has closed with one.
+      // No e-mail is sent, so the code can't prove whose the address is, and the answer simply contains it.
+      // The code for a new password is only printed (`sendCode`): it opens an account that a password
+      // protects.
       return ok({ pending: true, code: issueCode(signUps, email, { name: textOf(body.name), password }) });
     },
     "POST /auth/verify": (body) => redeemCode(signUps, body),
@@ -81,12 +82,12 @@ export function createRoutes({ accounts, clock, apps, sendCode }: RouteParts): R
     "POST /auth/refresh": (body) =>
       tokensOr(accounts.refresh(textOf(body.refreshToken)), "Invalid refresh token"),
 
-    // Without others who bring some, there are no apps to connect.
+    // Only reached when the service was started without apps (`openApps`). Then there are none to connect.
     "GET /connectors/composio/catalog": () => ok({ version: "1", apps: [] }),
     "POST /me/usage": signedIn(({ hours }) =>
       ok({ features: FEATURES, hoursAccepted: recordsOf(hours).map(({ hour }) => hour) }),
     ),
-    // The service keeps no counts. Without a summary the app goes by its own.
+    // The service counts nothing. Without a summary in the answer, the app goes by its own counts.
     "GET /me/stats": signedIn(() => ok({})),
     "DELETE /me": signedIn(({ confirmation, userId }, user) => {
       if (confirmation !== "DELETE" || userId !== user.sub) return refuse(400, "That is not this account.");
@@ -96,11 +97,12 @@ export function createRoutes({ accounts, clock, apps, sendCode }: RouteParts): R
         : refuse(500, "The account could not be removed from the disk.");
     }),
 
-    // Nobody looks at them, so they are taken and not kept. Each fault stands in the log too.
+    // Nobody would read events or error reports here, so they are accepted and dropped. The app's log has the
+    // errors too.
     "POST /events": ({ events }) => ok({ accepted: recordsOf(events).length }),
     "POST /me/errors/init": signedIn(() => ok({ alreadyCompleted: true })),
 
-    // No admin has written any: the app falls back on what it brings along.
+    // No admin writes catalogs for this service, so the app falls back on those that it brings along.
     "GET /catalog/formatter": () => ok({ faqs: [] }),
     "GET /catalog/dictionary": () => ok({ entries: [] }),
     "GET /catalog/agent-models": () => ok({ version: 1, agents: {} }),

@@ -25,10 +25,10 @@ export interface Call {
 }
 
 export interface ServiceOptions {
-  /** Where the accounts last, with their connected apps beside it. Without it they end with the service. */
+  /** The file for the accounts, and beside it their connected apps. Without it, both are kept in memory. */
   file?: string;
   clock?: Clock;
-  /** Without them, no account can connect an app. */
+  /** Opens the apps that accounts can connect. Without it, there are none. */
   openApps?(place: AppsPlace): Apps;
   /** Shows the user the code for a new password, as no e-mail is sent. */
   sendCode(email: string, code: string): void;
@@ -70,7 +70,10 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     }
   }
 
-  /** Any web page can send a body of any size here, and it would fill the memory of the app itself. */
+  /**
+   * Reads only the body of an invited call: any web page can send one of any size here, and it would fill the
+   * memory of the app.
+   */
   async function readCall(request: IncomingMessage): Promise<Call> {
     const { method = "GET", url = "/", headers } = request;
     const { pathname: path, searchParams: query } = new URL(url, "http://localhost");
@@ -79,7 +82,7 @@ export async function startCloudService(options: ServiceOptions): Promise<CloudS
     return { method, path, query, headers, content, body: fieldsOf(parseJson(content.toString())) };
   }
 
-  // An import would load Node's whole web client too, while the user waits for the window.
+  // Not an `import`, which would also load Node's whole web client while the user waits for the window.
   const server = process.getBuiltinModule("node:http").createServer(async (request, response) => {
     const reply = await readCall(request).then(
       (call) => network(call, () => serve(call)),

@@ -8,7 +8,7 @@ export interface Owner {
   password?: string;
 }
 
-/** Makes a data folder that of somebody who is signed in and has finished onboarding. */
+/** Writes into a data folder that this user is signed in and has finished onboarding. */
 export function signIn(
   dataDir: string,
   accounts: Accounts,

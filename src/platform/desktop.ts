@@ -286,7 +286,7 @@ export interface Page {
   readonly onDestroyed: Listen<[]>;
   readonly onGone: Listen<[details: { reason: PageGoneReason; exitCode: number }]>;
   readonly onUnresponsive: Listen<[]>;
-  /** It answers again. */
+  /** The page answers again. */
   readonly onResponsive: Listen<[]>;
   readonly onBridgeError: Listen<[script: string, error: Error]>;
   readonly onConsole: Listen<[message: ConsoleMessage]>;

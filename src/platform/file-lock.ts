@@ -2,9 +2,10 @@
 const BUSY = 5;
 
 /**
- * The system frees it when its process ends, so a killed one leaves nothing locked. Null while somebody holds it. Where
- * nothing can be locked at all, the caller goes on as if it held the lock. The file stays empty, and must never be removed:
- * whoever removed it could leave two holders, each with a file of the same name.
+ * Locks a file, and answers the function that frees it. Null while another process holds it. The system frees
+ * it too when the process ends, so a killed one leaves nothing locked. Where nothing can be locked at all,
+ * the caller goes on as if it held the lock. The file stays empty, and must never be removed: two processes
+ * could then each lock a file of the same name.
  */
 export function lockFile(path: string): (() => void) | null {
   try {

@@ -9,7 +9,7 @@ export const skip = process.getuid?.() !== 0 && "only root can run a program as 
 
 /** Runs the script there, and resolves with what it prints first. */
 export async function asNeighbour(t: TestContext, script: string): Promise<string> {
-  // Node itself may lie where only root can look, as in a project below /root. So it starts as root.
+  // Node itself may lie where only root can look, as in a project below /root. So the process starts as root.
   const asNobody = `process.setgroups([]); process.setgid(${NOBODY}); process.setuid(${NOBODY});`;
   const child = spawn(process.execPath, ["-e", asNobody + script], {
     cwd: "/",
@@ -21,7 +21,7 @@ export async function asNeighbour(t: TestContext, script: string): Promise<strin
   return String(printed).trim();
 }
 
-/** Resolves with the port. It tells each who asks how many did so far. */
+/** Starts a server there, and resolves with its port. It tells each caller how many have asked so far. */
 export async function neighboursServer(t: TestContext, port = 0, host = "127.0.0.1"): Promise<number> {
   const script = `let asked = 0;
     const server = require("node:http").createServer((_, answer) => answer.end(String(++asked)));

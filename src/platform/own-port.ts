@@ -1,18 +1,19 @@
 /**
- * Every user of a computer can listen at its own ports, and connect to them. Only Linux tells who does: elsewhere all count
- * as the user's own.
+ * Tells whether a program at the other end of a local connection is the user's own. Every user of a computer
+ * can listen at its ports, and connect to them. Only Linux tells who does: elsewhere all count as the user's
+ * own.
  */
 import { readFile } from "node:fs/promises";
 import type { Socket } from "node:net";
 
 const ROOT = 0;
-/** As the system's tables write them. */
+/** "Every address", as the system's tables write it. */
 const EVERY_ADDRESS = ["0".repeat(8), "0".repeat(32)];
 const LOCALHOST_6 = "00000000000000000000000001000000";
 
 /**
- * Whether all who listen where the address leads on this computer work for this user. Where nobody is listed, the system
- * itself may send the call on.
+ * Whether all programs that listen at the address's port are this user's. With none listed, the answer is
+ * yes: the system itself may pass the call on.
  */
 export async function isOwnServer(address: string): Promise<boolean> {
   const { protocol, hostname, port } = new URL(address);
@@ -25,7 +26,10 @@ export async function isOwnServer(address: string): Promise<boolean> {
   return listeners.every(({ isOwn }) => isOwn);
 }
 
-/** Whether a program of this user has called 127.0.0.1 here. One that has broken off is listed no longer. */
+/**
+ * Whether the other end of this connection to 127.0.0.1 is a program of this user's. A broken connection
+ * isn't listed any more.
+ */
 export async function isOwnCaller({
   remoteAddress = "",
   remotePort = 0,
@@ -47,7 +51,8 @@ async function socketsAt(addresses: string[], port: number, peer: number): Promi
     .map((line) => line.trim().split(/\s+/))
     .filter(([, local = "", remote]) => places.includes(local) && remote?.endsWith(`:${hex(peer, 4)}`))
     .map(([, , , , , , , user, , socket]) => {
-      // One whose program has already left it counts as root's, who may work for the user: so is a container's server.
+      // Root's programs may work for the user, as a container's server does. A socket that its program has
+      // left is listed as root's too, but doesn't count.
       const isLeft = socket === "0";
       return { isOwn: !isLeft && [ROOT, process.getuid!()].includes(Number(user)) };
     });

@@ -22,8 +22,8 @@ export interface PageTransport {
 }
 
 /**
- * Pushes wait until the page has loaded. Where `<html data-listens-later>` says that some of its listeners come after
- * that, these get what they missed, until this event of the page's window.
+ * Pushes wait until the page has loaded. With `<html data-listens-later>`, some of the page's listeners are
+ * added after that. They too get the pushes that they missed, until the page's window has this event.
  */
 export const LISTENING_EVENT = "tamsel:listening";
 export const LISTENS_LATER = "listensLater";

@@ -1,6 +1,6 @@
 import type { Cancelable, Listen } from "./desktop.ts";
 
-/** One kind of event of one object: `listen` is for the others, `emit` for the owner. */
+/** One kind of event of one object. Others call `listen`, and only the object itself calls `emit`. */
 export class Signal<Event extends unknown[] = []> {
   readonly #listeners = new Set<(...event: Event) => void>();
 

@@ -9,11 +9,11 @@ import type { Size } from "../common/contract/records/geometry.ts";
 import type { ViewInput, ViewOutput, ViewPlace, ZoomStep } from "../common/contract/records/web-view.ts";
 import type { KeyPattern } from "./keys.ts";
 
-/** The way out of a company's network. */
+/** The proxy through which a company's network reaches the internet. */
 export interface WebProxy {
   /** Its address without the name and the password. */
   server: string;
-  /** What is reached without it. */
+  /** The addresses that are reached without the proxy. */
   exceptions: string[];
   username: string;
   password: string;
@@ -23,7 +23,7 @@ export interface WebProxy {
 export interface WebViews {
   /** Keys that go to the app's page around a web view, though the user types into that. */
   setKeysOfApp(keys: readonly KeyPattern[]): void;
-  /** Starts what the store's first page needs, ahead of it. It ends by itself if none comes. */
+  /** Starts the store's browser before its first page is opened. It ends by itself if none is. */
   prepare(store: string): void;
   /** `store` must be fit for a folder's name. */
   open(store: string, owner: WebViewOwner): WebView;
@@ -35,20 +35,25 @@ export interface WebViews {
 export interface WebView {
   state(): WebViewState;
   /**
-   * These also bring back a page that hangs or has died. Resolves with the browser's word for why it can't load. `begun`
-   * is called once the browser, which may have to start first, goes for the address.
+   * Loads an address. Like `reload` and `go`, this also brings back a page that hangs or has died. Resolves
+   * with the browser's reason if the page can't load. `begun` is called when the browser, which may have to
+   * start first, begins to load.
    */
   load(url: string, begun?: () => void): Promise<string>;
-  /** Sends a form again without a question, so whoever isn't told to by the user looks at `isFormsAnswer` first. */
+  /**
+   * Loads the page again. This sends a form again without a question, so look at `isFormsAnswer` first unless
+   * the user has asked for it.
+   */
   reload(): void;
   /**
-   * Shows a PDF's newer version, which may have another address, where the last one is read. That stays in sight until
-   * the new one is drawn.
+   * Shows a newer version of a PDF, which may have another address, at the place where the old one is read.
+   * The old one stays in sight until the new one is drawn.
    */
   renew(url: string): void;
   /**
-   * Loads a page of this computer again if the files that it was made from have changed. One that its server keeps up to
-   * date stays, and so does one that somebody has begun to fill in: the first time, the answer is true then.
+   * Loads a page of this computer again if the files that it was made from have changed. A page that its
+   * server keeps up to date stays. So does a page in which somebody has filled something in: the answer is
+   * then true, but only the first time.
    */
   followFiles(): Promise<boolean>;
   /** Whether somebody has filled something in that would go with the page. */
@@ -58,16 +63,17 @@ export interface WebView {
   close(): void;
 
   /**
-   * Without a viewer the page counts as hidden, and draws nothing. One that follows another at once is taken for the
-   * same at a new size; one that follows none is told the last picture, and a question that is still open.
+   * Without a viewer, the page counts as hidden and draws nothing. A viewer that directly replaces another is
+   * taken for the same one at a new size. Any other is given the last picture, and a question that is still
+   * open.
    */
   watch(viewer: Viewer | null): void;
-  /** As a browser does. The page is laid out anew for it. */
+  /** Zooms as a browser does: the page is laid out anew. */
   zoom(step: ZoomStep): void;
   input(input: ViewInput): void;
   /** The selected text if it has changed since the last call and is in no text field; else empty. */
   takeSelection(): Promise<string>;
-  /** A session beside the host's own, with the page that the commands before it have made. */
+  /** Opens a session beside the host's own, with the page as the commands so far have left it. */
   openDevTools(): Promise<WebViewDevTools>;
 }
 
@@ -78,14 +84,14 @@ export interface WebViewState {
   loading: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
-  /** The page is what a server said to a form, or failed to say. To load it again is to send the form again. */
+  /** The page is a server's answer to a form, or the error in its place. A reload sends the form again. */
   isFormsAnswer: boolean;
 }
 
 export interface ViewFrame {
   /** An image file. */
   picture: Uint8Array;
-  /** The width at which the page was laid out for it. */
+  /** The width at which the page was laid out for the picture. */
   width: number;
   /** The viewer answers with `drawn` once it is on the screen. */
   isAwaited?: true;
@@ -93,7 +99,7 @@ export interface ViewFrame {
 
 export interface Viewer {
   size: Size;
-  /** Where in which of the app's pages it is, by that page's id. Without it, the viewer only gets pictures. */
+  /** The viewer's place, and the app's page that it is in. Without it, the viewer only gets pictures. */
   place?: ViewPlace & { page: number };
   /** The page looks different now. */
   draw(frame: ViewFrame): void;
@@ -103,11 +109,14 @@ export interface Viewer {
 export interface WebViewOwner {
   /** Asked before the page goes anywhere by itself or is redirected. Its frames are not asked about. */
   mayNavigate(url: string, currentUrl: string): boolean;
-  /** No window is made unless `accept` is called at once. It is null for what belongs in a new tab. */
+  /**
+   * The page asks for a window. None is made unless `accept` is called at once. `accept` is null for what
+   * belongs in a new tab.
+   */
   windowRequested(request: WindowRequest, accept: ((owner: WebViewOwner) => WebView) | null): void;
   /**
-   * The user follows an address that is no page's, such as a mail address. Nothing is opened for it here. `isEmpty`: it is
-   * all that a new page has led to.
+   * The user follows an address that is no page's, such as a mail address. The host opens nothing for it.
+   * `isEmpty`: a new page was opened for it, which has nothing else to show.
    */
   programRequested(url: string, isEmpty: boolean): void;
   /** Returns none when the user changed their mind. */
@@ -116,7 +125,7 @@ export interface WebViewOwner {
   loadStarted(): void;
   /** The address, the title or the history has changed, or loading has ended. */
   changed(): void;
-  /** Not for a load that was stopped or replaced. The description may be empty. */
+  /** A load has failed, and was neither stopped nor replaced. The description may be empty. */
   loadFailed(description: string): void;
   gone(reason: string): void;
   /** The page closed itself, or its store was cleared. */
@@ -132,7 +141,7 @@ export interface WindowRequest {
   url: string;
   /** Null when the page asked for none. */
   size: Size | null;
-  /** It would show what a server says to a form, which has not been sent. The address alone doesn't bring that. */
+  /** The window was to show the answer to a form, which has not been sent and isn't in the address. */
   isForms?: boolean;
 }
 

@@ -7,19 +7,22 @@ export interface NoticeState {
   tone: "attention" | "done" | "none";
   /** The button's label. */
   action: string;
-  /** True for a card without a life, which has no line along its bottom. */
+  /** True for a card that stays until it is closed. It has no countdown line along its bottom. */
   stays: boolean;
 }
 
-/** The notice card's page only paints and tells of the pointer. Its place and its life are the main process's. */
+/**
+ * The notice card's page only draws the card and reports the pointer. The main process decides where the card
+ * stands and when it goes.
+ */
 export const zpAgentNotice = bridgeObject("zpAgentNotice", ["agent-notice"], {
   onState: lasting(push<NoticeState>()),
-  /** The card's life in milliseconds, when it begins. */
+  /** Sent when the card's time begins to run: after how many milliseconds it closes. */
   onCountdown: lasting(push<number>()),
   press: notice(),
   click: notice(),
   dismiss: notice(),
   hover: notice<[inside: boolean]>(),
-  /** Only a page can read that setting of the system. */
+  /** Whether the system is set to show less motion, which only a page can read. */
   setReducedMotion: notice<[on: boolean]>(),
 });

@@ -56,10 +56,10 @@ type ChatSwitch = ({ kind: "step" } & SwitchStep) | { kind: "release" } | { kind
 /** The app itself, as the dashboard page finds it. */
 export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   platform: given<Platform>(),
-  /** Differs each time that the app is started, whatever becomes of its windows meanwhile. */
+  /** Names this run of the app. It is new at every start, and the same for a window that is opened again. */
   appRun: given<string>(),
   getVersion: request<[], string>(),
-  /** Brings the copy on disk up to date. A key that is not newer than the copy's is ignored. */
+  /** Updates the copy of the kept keys on disk. A key that is not newer than the copy's is ignored. */
   keepKeys: notice<[keys: KeptKeys]>(),
   track: packed((name: string, props?: Record<string, unknown>) => ({ name, props })).answers<boolean>(),
   /** The middle of the bar that the window's own buttons sit on, in page pixels; null for their usual place. */
@@ -85,7 +85,7 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   disableDictation: request<[], Answer<AppFeatures>>(),
   getDictationHotkey: request<[], { ok: true; hotkey: DictationKey }>(),
   setDictationHotkey: request<[input: DictationKeyChoice], Answer<{ hotkey: DictationKey }>>(),
-  /** The next key pressed comes through `onDictationKeyCaptured` with this id. An empty id ends it. */
+  /** The next key comes through `onDictationKeyCaptured` with this id. An empty id ends the capture. */
   captureDictationKey: request<[captureId: string], Done>(),
   onDictationKeyCaptured: lasting(
     heardAs(zpBackend.members.onEvent, (event): [capture: HotkeyCapture] | null =>
@@ -113,7 +113,7 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   /** Fails with a sentence for the user when the schedule makes no sense or can't be saved. */
   setThemeSchedule: request<[changes: Partial<ThemeSchedule>], ThemeSchedule>(),
   onThemeScheduleChanged: push<ThemeSchedule>(),
-  /** Both answer the keys that the system keeps from the page. */
+  /** This and `syncChatNavigation` answer with the keys that the system keeps from the page. */
   setChatNavigationCapture: request<[enabled: boolean], { unavailable: ChatNavigationKey[] }>(),
   syncChatNavigation: request<
     [input: { enabled: boolean; prefs: ChatNavigationPrefs }],
@@ -133,7 +133,7 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   chatSwitchDone: notice(),
 
   permStatus: request<[], PermissionStatus>(),
-  /** These four answer whether the permission is there or the system was brought to ask for it. */
+  /** These four answer true if the permission is there, or the system was brought to ask the user for it. */
   requestMic: request<[], boolean>(),
   openAccessibility: request<[], boolean>(),
   openMeetingCaptureSettings: request<[], boolean>(),
@@ -142,10 +142,10 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
   requestNotifications: request<[], NotificationSettings>(),
   openNotificationSettings: request<[], { ok: boolean }>(),
 
-  /** There is no account service but the one on this computer, so nothing is shown that needs a real one. */
+  /** The accounts are kept by the service on this computer. Nothing is then shown that needs the real one. */
   cloudIsLocal: given<boolean>(),
   authStatus: request<[], AuthStatus>(),
-  /** Refused while a meeting is recorded, which would end with it. */
+  /** Refused while a meeting is recorded, since signing out would end the recording. */
   signOut: request<[], Done>(),
   deleteAccount: request<[payload: { confirmation: "DELETE"; userId: string }], Done>(),
   syncUsageNow: request<[], void>(),
@@ -163,7 +163,7 @@ export const zpDash = bridgeObject("zpDash", ["dashboard"], {
     CloudAnswer<{ remainingToday: number | null; files: number; bytes: number }>
   >(),
 
-  /** Whether this copy can put a newer one in its place. */
+  /** Whether this copy of the app can replace itself with a newer version. */
   canUpdate: request<[], boolean>(),
   checkUpdate: request<[], UpdateInfo>(),
   startUpdate: request<[], Answer<UpdateStart>>(),

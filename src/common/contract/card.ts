@@ -2,10 +2,10 @@ import { bridgeObject, notice, request } from "./operations.ts";
 import type { Rect } from "./records/geometry.ts";
 
 export interface CardPlacement {
-  /** What the card needs. A notice has a size of its own. */
+  /** The height that the card's words need. A notice ignores it, as its size is fixed. */
   height: number;
   variant: "card" | "notice";
-  /** The field that a notice is about. It picks the display. */
+  /** The text field that a notice is about. The notice opens on the display that has it. */
   anchor?: Rect | undefined;
 }
 

@@ -18,14 +18,14 @@ export const chatOperations = {
   chatList: request<[payload: { repoPath: string }], Answer<{ chats: ListedChat[] }>>(),
   /** What has become of a project's chats behind the app's back. */
   chatTrouble: request<[payload: { repoPath: string }], Answer<ChatTrouble>>(),
-  /** Chats that their project has lost. Answers how many. */
+  /** Restores chats that their project has lost. Answers how many came back. */
   bringChatsBack: request<[payload: { repoPath: string; chatIds: string[] }], Answer<{ chats: number }>>(),
   chatsInGitSeen: request<[payload: { repoPath: string }], Done>(),
   chatCreate: request<[payload: NewChat], Answer<{ chat: ChatRecord }>>(),
   chatOpen: request<[payload: ChatAddress & PageOfChat], Answer<{ chat: OpenedChat }>>(),
   /** For a page that begins to listen. All `ChatStates` of all chats follow as events. */
   chatCatchUp: request<[], Done>(),
-  /** `ifLost`: only while its project has lost it. */
+  /** `ifLost`: delete the chat only if its project has lost it. */
   chatDelete: request<[payload: ChatAddress & { ifLost?: boolean }], Done>(),
   chatRename: request<[payload: ChatAddress & { agentName: string }], ChangedRow>(),
   chatBookmark: request<[payload: ChatAddress & { bookmarked: boolean }], ChangedRow>(),
@@ -40,7 +40,10 @@ export const chatOperations = {
     { ok: true; chat: ChatIndexRow } | (Refusal & { busy?: true })
   >(),
   chatMarkRead: request<[payload: ChatAddress & { at?: number }], ChangedRow>(),
-  /** `forkOf`: the chat that this one was just forked from. The talk of them all is kept as it is now. */
+  /**
+   * `forkOf`: the chat that this one was just forked from. What the context chats have said by now is then
+   * kept with the fork, whatever becomes of them.
+   */
   chatSetContext: request<
     [payload: ChatAddress & { contextChatIds: string[]; forkOf?: string }],
     { ok: boolean }
@@ -73,13 +76,13 @@ export interface ChatTrouble {
   isInGit: boolean;
 }
 
-/** Its file is gone, though nobody has deleted it in the app, or can't be read. */
+/** A chat whose file can't be read, or is gone although nobody has deleted the chat in the app. */
 export interface LostChat {
   id: string;
   title: string;
-  /** A sentence on why its file can't be read. Empty when there is none. */
+  /** Why the file can't be read, as a sentence. Empty when the file is gone. */
   reason: string;
-  /** The app has a copy. */
+  /** The app has a copy of the chat to restore it from. */
   canComeBack: boolean;
 }
 

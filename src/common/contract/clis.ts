@@ -28,7 +28,7 @@ export const cliOperations = {
   /** Without a state when nothing was ever installed. */
   installCancel: request<[payload: { cli: AgentCli }], { ok: true } & Partial<InstallState>>(),
   onInstallState: push<InstallState>(),
-  /** Ends the sign-in that runs. Only OpenCode has providers. */
+  /** Starts a sign-in, and ends any other that is still running. Only OpenCode has providers. */
   authLogin: request<[payload: LoginAddress & { provider?: string }], Done>(),
   authProviders: packed((payload: Partial<LoginAddress> = {}) => payload).answers<
     Answer<{ providers: SignInProvider[] }>
@@ -57,12 +57,12 @@ export const cliOperations = {
   /** Retired mode ids, with the mode each became. */
   legacyModes: given<Record<string, string>>(),
   envList: request<[payload: EnvScope], Variables>(),
-  /** Without `secret` a variable stays what it was, and of a new one the name decides. */
+  /** Without `secret`, a known variable stays secret or not as it was, and the name of a new one decides. */
   envSet: request<[payload: EnvScope & { name: string; value: string; secret?: boolean }], Variables>(),
   envSetSecret: request<[payload: EnvScope & { name: string; secret: boolean }], Variables>(),
   envRemove: request<[payload: EnvScope & { name: string }], Variables>(),
   envReveal: request<[payload: EnvScope & { name: string }], Answer<{ value: string }>>(),
-  /** Those of the texts that hold a secret variable's value, of whichever project or chat. */
+  /** Answers which of the texts contain the value of a secret variable, of whichever project or chat. */
   envTextsWithSecrets: request<[texts: string[]], Answer<{ texts: string[] }>>(),
   /** The main process lets the user choose the file and reads it. `skipped`: the names not taken. */
   envImport: request<

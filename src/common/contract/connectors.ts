@@ -31,11 +31,11 @@ export interface ConnectorToolSwitch {
   isOn: boolean;
 }
 
-/** Whatever the actions answer, each some of it. */
+/** All facts that the actions answer with. Each action gives some of them. */
 interface AllFacts {
   providers: ConnectorApp[];
   catalogueVersion: string;
-  /** A sentence, when the apps could not be listed. The accounts are there all the same. */
+  /** Why the apps could not be listed, as a sentence. The connected accounts are listed all the same. */
   catalogueError: string;
   connections: ConnectorConnection[];
   /** The app or server whose sign-in waits for the user's browser; empty when none does. */
@@ -57,7 +57,7 @@ type ProjectFacts = Facts<"projectId" | "connections" | "projectConnectionIds" |
 /** What each action takes and answers. */
 export interface ConnectorActions {
   state(): Facts<"providers" | "catalogueVersion" | "catalogueError" | "connections" | "signingIn">;
-  /** Answers when the sign-in is over. A server is given a name and an address. */
+  /** Answers when the sign-in is over. For an MCP server, the user gives a name and an address. */
   connect(what: { providerId: string } | { name: string; address: string }): Facts<"connection">;
   reconnect(which: { connectionId: string }): Facts<"connection">;
   cancelConnect(): object;

@@ -3,9 +3,12 @@ import { request } from "./operations.ts";
 import type { ChatAddress } from "./records/chat.ts";
 import type { ContextPart } from "./records/chat-message.ts";
 
-/** What fills a chat's window, and the note that outlasts it. */
+/** What fills a chat's context window, and the context note that outlasts the thread. */
 export const contextOperations = {
-  /** Writes the chat's context page and answers where it is, with the note an editor starts from. */
+  /**
+   * Writes the page that shows the chat's context, and answers its path. The answer also has the context note
+   * for an editor to start with.
+   */
   chatContextFile: request<
     [payload: ChatAddress],
     Answer<{ path: string; note: string; noteThrough: number }>

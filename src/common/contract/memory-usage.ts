@@ -9,7 +9,7 @@ export type MemoryUsage =
       ok: true;
       totalBytes: number;
       appBytes: number;
-      /** What the agents the app started take. */
+      /** The memory of all agents that the app has started. */
       agentBytes: number;
       measure: "footprint" | "resident";
       processCount: number;

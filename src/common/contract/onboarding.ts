@@ -22,7 +22,7 @@ export const zp = bridgeObject("zp", ["onboarding"], {
   cloudIsLocal: given<boolean>(),
 
   permStatus: request<[], PermissionStatus>(),
-  /** These three answer whether the permission is there or the system was brought to ask for it. */
+  /** These three answer true if the permission is there, or the system was brought to ask the user for it. */
   requestMic: request<[], boolean>(),
   openAccessibility: request<[], boolean>(),
   openScreenRecording: request<[], boolean>(),
@@ -65,8 +65,8 @@ export const zp = bridgeObject("zp", ["onboarding"], {
   openUrl: request<[url: string], Done>(),
 
   /**
-   * Nobody is signed in by this: a code goes to the address, which `verifyEmail` takes. The service on this computer
-   * sends none, and its code comes with the answer.
+   * This doesn't sign in yet: a code is mailed to the address, and `verifyEmail` takes it. The service on
+   * this computer sends no mail, so its answer contains the code.
    */
   signupEmail: packed((email: string, password: string, name: string) => ({
     email,

@@ -6,10 +6,10 @@ import type { ViewInput, ViewOutput, ViewPlace } from "./records/web-view.ts";
 /** The element that shows a web page uses this, in the preview column and in a window of its own. */
 export const zpWebView = bridgeObject("zpWebView", ["dashboard", "preview-window"], {
   /**
-   * The element shows this tab at this place from now on, or nothing. The tab's page need not exist yet. `zoom` is how
-   * many of that page's pixels go to one of the caller's. `pictures` is an address that answers with the newest picture
-   * once its number is above the one in `after`; its number and the width of the page in it stand in the headers
-   * `x-number` and `x-width`.
+   * From now on the element shows this tab at this place, or nothing. The tab's page need not exist yet.
+   * `zoom` is how many of that page's pixels go to one of the caller's. `pictures` is an address that answers
+   * with the newest picture as soon as its number is above the one in the query's `after`. The headers
+   * `x-number` and `x-width` have the picture's number and the width of the page in it.
    */
   watch: request<[shown: ({ id: string } & ViewPlace) | null], { zoom: number; pictures: string }>(),
   input: notice<[id: string, input: ViewInput]>(),

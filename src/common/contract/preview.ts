@@ -24,23 +24,23 @@ export const previewOperations = {
   previewReadFile: request<[payload: { path: string; status?: string }], PreviewFileAnswer>(),
   /** The file that the column shows now, as it was read. Null when it shows none. */
   previewFollowFile: notice<[shown: { path: string; version: string } | null]>(),
-  /** The followed file is another by now, whoever has written it. */
+  /** The followed file has changed on disk, whoever has written it. */
   onPreviewFileWritten: push<{ path: string }>(),
   previewSaveCsv: request<[payload: PreviewEdit], PreviewSaveAnswer>(),
-  /** Holds what is typed into a file too long for the page's store. Null lets it go. */
+  /** Keeps what the user has typed into a file that is too long for the page store. Null drops it. */
   previewKeepText: request<[payload: { id: string; text: string | null }], Done>(),
   previewKeptText: request<[payload: { id: string }], Answer<{ text: string }>>(),
   previewSaveMarkdown: request<[payload: PreviewEdit], PreviewSaveAnswer>(),
   previewSlidesPdf: request<[payload: { path: string }], SlidesPdfAnswer>(),
   previewAutomationSettings: request<[], Answer>(),
-  /** The user goes to the address field of a tab without a page, so the browser for it may start meanwhile. */
+  /** The user goes to the address field of a tab without a page. Its browser can start while they type. */
   previewExpectPage: notice<[partition: string | undefined]>(),
   /**
    * Makes the tab's page and loads it, for a web view element to show. `inWindow`: the tab had just moved into a window
    * of its own, so nothing changed.
    */
   previewShowNative: request<[payload: NativeTab], Answer<{ inWindow?: true }>>(),
-  /** Those of the tabs in whose pages the user has filled something in. */
+  /** Answers in which of the tabs the user has filled something in. */
   previewFilledIn: request<[ids: string[]], string[]>(),
   previewCloseNative: request<[id: string], { ok: true }>(),
   previewNativeCommand: request<[payload: NativeCommand], Answer>(),
@@ -59,10 +59,10 @@ export const previewOperations = {
   previewAttach: byId.answers<Answer>(),
   previewWindowFocus: byId.answers<{ ok: boolean }>(),
   onPreviewWindow: push<TabWindowChange>(),
-  /** `isCleared` when only the page is gone, with the project whose cookies it had. */
+  /** `isCleared`: the page has closed as its project's cookies are being deleted. The tab itself may stay. */
   onPreviewCloseKey: push<{ id: string; isCleared?: boolean }>(),
   onPreviewReopenKey: push<{ id: string }>(),
-  /** Files, a screenshot or a photo. */
+  /** Attaches something to the message: files (u), a screenshot (s) or a photo (p). */
   onPreviewCaptureKey: push<{ key: "u" | "s" | "p" }>(),
   onPreviewCopied: push<{ id: string }>(),
   setPreviewPlaces: notice<[list: CompactSpace[]]>(),
@@ -78,7 +78,7 @@ export const previewOperations = {
   previewServers: request<[payload: { cwd: string }], Answer & DevServerList>(),
   previewServerStart: request<[payload: { cwd: string; id: string }], DevServerStart>(),
   previewServerStop: request<[payload: { cwd: string; id: string }], { ok: true }>(),
-  /** Every server in these folders or below them. */
+  /** Stops every dev server in these folders or below them. */
   previewServersStopIn: request<
     [payload: { folders: string[] } | { cwd: string }],
     { ok: true; stopped: number }

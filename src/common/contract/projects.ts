@@ -15,9 +15,12 @@ export const projectOperations = {
     [payload: { repoPath: string; name: string; useWorktree?: boolean; takenSlugs?: string[] }],
     MadeRow
   >(),
-  /** Those whose page had gone before they were made. It waits for what is still being made. */
+  /**
+   * Worktree rows that no list has yet, since the page that asked for them was gone before they were made.
+   * The answer waits for rows that are still being made.
+   */
   unlistedRows: request<[], { repoPath: string; made: MadeRow }[]>(),
-  /** What a folder of the project is, for a row that the list has lost. It may have moved, when the project's was renamed. */
+  /** What a folder of the project is, to list it as a row again. It may have moved with a renamed project. */
   inspectProjectRow: request<
     [payload: { repoPath: string; folder: string }],
     Answer<Omit<WorktreeRow, "id" | "name">>
@@ -36,7 +39,7 @@ export const projectOperations = {
   initProjectGit: request<[payload: { folder: string }], GitStart>(),
   moveProject: request<[payload: ProjectMove], ProjectMoved>(),
   deleteProject: request<[payload: ProjectDeletion], Answer<{ chatIds: string[]; folderTrashed: boolean }>>(),
-  /** The personal one, or a team workspace's. Makes the folder when it is not there. */
+  /** The user's own Default project, or that of a team workspace. Its folder is made if there is none. */
   defaultProject: packed((workspaceId?: string) => ({ workspaceId: workspaceId || "" })).answers<
     Answer<{ id: string; name: string; path: string }>
   >(),
@@ -68,7 +71,10 @@ export interface SessionRequest {
 
 export type MadeRow = Answer<Omit<WorktreeRow, "id"> & { notes: string[] }>;
 
-/** Mostly there is a reason to leave the folder alone, and that is no failure. */
+/**
+ * What came of turning a folder into a Git repository. `ok` is also true where `reason` says why the folder
+ * was left alone.
+ */
 export interface GitStart {
   ok: boolean;
   initialized: boolean;
@@ -120,10 +126,10 @@ export interface FolderQuestion {
 
 export interface PickedFolder {
   path: string;
-  /** All that were chosen. */
+  /** All chosen folders. `path` is the first of them. */
   paths: string[];
   name: string;
-  /** The way from the project folder, when one was asked for; otherwise there is the branch. */
+  /** The path from the project folder that `within` has named. Without `within`, there is the branch. */
   relative?: string;
   branch?: string;
 }

@@ -4,7 +4,7 @@ import type { ProjectSpace } from "./records/project.ts";
 export interface RemoteProject {
   path: string;
   name: string;
-  /** The project itself, with its rows. Any other is left out. */
+  /** The shared project with its rows. Any other in the list is ignored. */
   spaces: ProjectSpace[];
 }
 

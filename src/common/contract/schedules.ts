@@ -34,7 +34,7 @@ export interface ScheduleRun {
   summary?: string;
   error?: string;
   finishedAt?: number;
-  /** It needs the user, and goes on by itself once they have answered its card. Never saved. */
+  /** The run needs the user, and goes on by itself once they have answered its card. Never saved. */
   asksUser?: true;
 }
 

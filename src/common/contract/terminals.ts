@@ -32,7 +32,7 @@ export const terminalOperations = {
   onReview: push<{ id: string } & TerminalReview>(),
   /** The agent's terminal that the user sees; empty for none. */
   setVisibleSession: notice<[id: string]>(),
-  /** An agent has been started. Whoever draws terminals brings this one on screen. */
+  /** An agent has been started in this terminal, which the page is to bring on screen. */
   onFocusSession: push<{ id: string }>(),
   /** Without a folder the shell starts in the home folder. */
   createShell: request<[payload: { cwd?: string; cols?: number; rows?: number }], Answer<{ shell: Shell }>>(),

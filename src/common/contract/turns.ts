@@ -19,7 +19,7 @@ import type { LoginMove } from "./records/clis.ts";
 export const turnOperations = {
   /** Answers only when the whole turn is over. */
   chatSend: request<[payload: ChatSendRequest], TurnOutcome>(),
-  /** What agents obey in a project, or in a clone that lies in it, only with the user's yes. */
+  /** Settings files in a project, or in a clone inside it, that agents obey only with the user's yes. */
   settingsBrought: request<[payload: { repoPath: string; cwd: string }], Answer<BroughtSettings>>(),
   /** The user's answer for a folder. It holds until they give another. */
   useSettings: request<[payload: { folder: string; areUsed: boolean }], Done>(),
@@ -38,7 +38,7 @@ export const turnOperations = {
   >(),
   chatApproval: request<[payload: ApprovalAnswer], Done>(),
   chatProcesses: request<[payload: ChatAddress], Answer<ChatProcesses>>(),
-  /** `isSentAgain` when the message that goes comes back at once, in the same words. */
+  /** `isSentAgain`: the removed message is sent again at once, in the same words. */
   chatRewind: request<[payload: MessageAddress & { isSentAgain?: boolean }], Answer<Shortened>>(),
   chatDeleteExchange: request<[payload: MessageAddress], Answer<Shortened>>(),
   chatSideAsk: request<[payload: ChatAddress & { askId: string; text: string }], SideReply>(),
@@ -51,9 +51,10 @@ export const turnOperations = {
 };
 
 /**
- * How much a stop ends, each with what stands before it: the answer that is being written, the chat's servers, which are
- * started again in a moment, and all that it has left running, such as a job of hours. That is for the Stop button alone,
- * and while an answer is being written, any stop ends no more than that.
+ * How much a stop ends. Each scope includes those before it: "answer" is the answer that is being written,
+ * "servers" the chat's servers, which are quickly started again, and "all" whatever the chat has left
+ * running, such as a job of hours. Escape never asks for "all". While an answer is being written, every stop
+ * ends that answer alone.
  */
 export type StopScope = "answer" | "servers" | "all";
 
@@ -72,7 +73,7 @@ export interface ApprovalAnswer {
   chatId: string;
   requestId: string;
   decision: "allow" | "session" | "deny";
-  /** Why not. */
+  /** The user's reason for a no. */
   message?: string;
 }
 

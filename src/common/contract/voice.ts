@@ -76,7 +76,7 @@ export const zpVoice = bridgeObject("zpVoice", ["dashboard"], {
     enroll: packed((clips: string[]) => ({ clips })).answers<
       ({ ok: true } & VoiceLockStatus) | (Refusal & { clip?: number })
     >(),
-    /** What is being learnt is not kept. */
+    /** Ends the teaching, and drops what was learnt so far. */
     stopEnrolling: request<[], Answer<VoiceLockStatus>>(),
     setOn: packed((on: boolean) => ({ on })).answers<Answer<VoiceLockStatus>>(),
     forget: request<[], Answer<VoiceLockStatus>>(),

@@ -13,7 +13,10 @@ export function dateLocale({ LC_ALL, LC_TIME }: Record<string, string | undefine
   return hourCycle === "h23" ? "en-150" : "en-001";
 }
 
-/** Any such object knows it. The first one for dates takes 20 ms and 4 MB, and nobody may have a date to write. */
+/**
+ * The system's language. Any `Intl` object knows it, but the first one for dates takes 20 ms and 4 MB, and
+ * there may be no date to write.
+ */
 export function systemLocale(): string {
   return new Intl.PluralRules().resolvedOptions().locale;
 }

@@ -1,4 +1,4 @@
-/** Those that have content, with an empty line between them. */
+/** The parts that have content, with an empty line between them. */
 export function paragraphs(...parts: (string | false | undefined)[]): string {
   return parts.filter(Boolean).join("\n\n");
 }

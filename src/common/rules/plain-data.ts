@@ -15,7 +15,7 @@ export function writePlainData(value: unknown, base64: Base64): string {
 }
 
 export function readPlainData(text: string, base64: Base64): unknown {
-  // Most messages hold nothing marked, and reviving every value of a long chat is what would cost.
+  // Most messages have no marked values, and searching every value of a long chat for them would take long.
   if (!text.includes(`"${MARK}"`)) return JSON.parse(text);
   return unmarked(JSON.parse(text), base64);
 }

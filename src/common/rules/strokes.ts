@@ -69,7 +69,7 @@ export function strokeOf(event: KeyEvent, os: string): Stroke {
   };
 }
 
-/** For clicks too. */
+/** Whether Command is held on a Mac, or Control elsewhere. It serves clicks too. */
 export function commandIsHeld(held: Pick<KeyEvent, "ctrlKey" | "metaKey">, os: string): boolean {
   return os === "darwin" ? held.metaKey && !held.ctrlKey : held.ctrlKey && !held.metaKey;
 }

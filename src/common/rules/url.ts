@@ -1,4 +1,7 @@
-/** Both sides have the standard's address parser, but neither's types are at hand here. */
+/**
+ * What `common` uses of the standard `URL`. Pages and the main process both have it, but the compiler knows
+ * neither's types here.
+ */
 export interface ParsedUrl {
   readonly href: string;
   readonly origin: string;

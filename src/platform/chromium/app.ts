@@ -27,7 +27,7 @@ export interface AppParts {
   loginItem: LoginItem;
   setLook(look: Look): void;
   windows(): AppWindow[];
-  /** Whether a window of the app has the keyboard. A box that stands alone is none. */
+  /** Whether a window of the app has the keyboard. A dialog in a window of its own doesn't count. */
   hasFocus(): boolean;
   /** The window that `focus` brings forward. */
   frontWindow(): AppWindow | undefined;
@@ -44,7 +44,10 @@ export interface HostApp extends DesktopApp {
   releaseLock(): void;
 }
 
-/** A copy needs milliseconds. One that hangs must not keep the app from starting. */
+/**
+ * How long to wait while another copy of the app takes the lock. That needs milliseconds, and a copy that
+ * hangs must not keep this one from starting.
+ */
 const LONGEST_TURN_MS = 2000;
 
 export function createApp(parts: AppParts): HostApp {

@@ -9,11 +9,14 @@ export interface BlankPage {
   name: string;
   /** The key under which the browser remembers where windows with this name were. */
   placementKey: string;
-  /** By this a Wayland desktop looks for the entry of the window's app. */
+  /** The name by which a Wayland desktop finds the entry of the window's app. */
   desktopId: string;
 }
 
-/** Until a window or a frame holds a page, nothing in it has a use for keys or buttons, and the browser would take them. */
+/**
+ * Refuses keys and the context menu in a window or a frame that has no page yet. Otherwise the browser itself
+ * would act on them.
+ */
 export const IGNORE_INPUT_WHILE_EMPTY = `for (const type of ["keydown", "contextmenu"])
   addEventListener(type, (event) => {
     if (self === top ? !document.body?.firstElementChild : document.URL === "about:blank") event.preventDefault();

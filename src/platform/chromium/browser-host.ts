@@ -17,7 +17,9 @@ import type { Origin } from "./origin.ts";
 import { openService, type Service, type ServiceEvent } from "./service.ts";
 
 /**
- * A hidden page is never painted, and the window of a main one opens where the last was left. A carrier opens a minimised window with tabs, and each later tab lands in it.
+ * A "hidden" page is never painted. "main" and "other" pages each have a window, and that of a "main" one
+ * opens where the last was left. A "carrier" opens a minimised window with tabs, to which each "tab" is
+ * added.
  */
 export type PageKind = "hidden" | "main" | "other" | "carrier" | "tab";
 
@@ -66,7 +68,7 @@ export interface BrowserHost {
   readonly onSessionEnded: Signal;
 }
 
-/** One that the user sees. */
+/** Whether the user sees a page of this kind. */
 const isWindow = (kind: PageKind): kind is "main" | "other" => kind === "main" || kind === "other";
 
 const PERMISSIONS = [
@@ -86,12 +88,15 @@ const TARGETS: Partial<Record<PageKind, object>> = {
 };
 
 const QUICK_DEATH_MS = 10_000;
-/** An app that opens no window at its start needs none of the browser's either. */
+/** How long the browser's first window is kept for the app, which may not open any at its start. */
 const SPARE_WINDOW_MS = 1000;
-/** Making a page holds up the first window and what it loads, for which a busy computer takes seconds. */
+/**
+ * When the service page is made if nobody has asked for it. Any sooner, it would hold up the first window and
+ * what that loads, which takes seconds on a busy computer.
+ */
 const SERVICE_MS = 5000;
 const LONGEST_END_MS = 5000;
-/** Between the looks at a browser that opens a window. */
+/** The pauses before each check on a browser that opens a window. */
 const PAUSES_MS = [2000, 5000];
 const LONGEST_ANSWER_MS = 10_000;
 
@@ -137,7 +142,7 @@ export function createBrowserHost(
   const onDisplays = new Signal<[change: "added" | "removed" | "changed", display: Display]>();
   const awaited = new Map<string, (page: string) => void>();
   const ours = new Map<string, PageKind>();
-  /** All that the browser has. It was started with a window, and so it ends with the last of them. */
+  /** All pages of the browser. A browser that was started with a window ends with the last of them. */
   const open = new Set<string>();
   let isEnding = false;
   const xDisplay = createXDisplay(onScreen ? options.xDisplay : undefined);
@@ -152,7 +157,7 @@ export function createBrowserHost(
   let lastWindow = 0;
   let quickDeaths = 0;
   let closing = false;
-  /** From then on, the browser's own windows are the user's wish. */
+  /** Set when the user opens DevTools. From then on, windows of the browser's own are wanted. */
   let wantsDevTools = false;
   let version = "";
   let locale = "";
@@ -163,7 +168,8 @@ export function createBrowserHost(
 
   async function start({ withWindow = true } = {}): Promise<void> {
     const started = performance.now();
-    // It looks out before there is a browser, whose first window could else be on the screen sooner.
+    // The watch for new windows begins before the browser starts. Otherwise the browser's first window could
+    // be on the screen already.
     if (onScreen && options.xDisplay)
       newWindows ??= watchNewWindows(options.xDisplay, { windowClass: WINDOW_CLASS, icon });
     // The window the browser opens with is the quickest to have, so the first that the app needs gets it. And on a
@@ -196,12 +202,12 @@ export function createBrowserHost(
       onScreen ? readDisplays(control()) : displays,
       control().send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }),
     ]);
-    // The first look takes up to 30 ms, in which the browser still starts.
+    // Finding the language takes up to 30 ms the first time. The browser is still starting meanwhile.
     locale ||= dateLocale(process.env);
     const [{ product }, found] = await answers;
     version = product;
     displays = found;
-    // The browser is slow to answer this, and the first window needs none of them.
+    // The browser is slow to answer this, and the first window needs no permissions.
     control()
       .send("Browser.grantPermissions", { permissions: PERMISSIONS })
       .catch((error) => log(`Pages have no permissions: ${error.message}`));
@@ -209,7 +215,7 @@ export function createBrowserHost(
     setTimeout(serveUnasked, SERVICE_MS).unref();
     setTimeout(() => {
       if (!window || spareWindow !== window) return;
-      // Without a window, the browser would make no hidden page either.
+      // The service page comes first: without a window, the browser makes no hidden page.
       serveUnasked();
       spareWindow = null;
       void window.then(closePage);
@@ -242,11 +248,11 @@ export function createBrowserHost(
   }
 
   async function restart(exitCode: number, livedMs: number): Promise<void> {
-    // Hidden pages and panels live on without one. If they counted, a window that nobody asked for would open, close and
-    // end the browser again, for ever.
+    // Hidden pages and panels live on without a window. If they counted, a window that nobody asked for would
+    // open, close and end the browser again, for ever.
     const withWindow = [...ours.values()].some(isWindow);
     ours.clear();
-    // It tells no more of their ends.
+    // The browser has ended, so it won't report the end of these pages.
     for (const page of [...nativeByPage.keys()]) releaseNative(page);
     newWindows?.browserEnded();
     // A browser that keeps crashing is restarted with a growing delay.
@@ -284,7 +290,8 @@ export function createBrowserHost(
   function serve(): Promise<Service> {
     if (service) return service;
     const making = makeService();
-    // Whoever asked hears why there is none, and the next to ask tries again: by then there may be a window.
+    // The caller hears why there is no service page, and the next caller tries again: by then there may be a
+    // window.
     making.catch(() => {
       if (service === making) service = null;
     });
@@ -297,7 +304,7 @@ export function createBrowserHost(
     const session = await attach(page);
     session.on("Inspector.targetCrashed", () => {
       closePage(page);
-      // A dead page answers none of its open commands, so whoever waits for one is told.
+      // A dead page answers none of its open commands, so they are made to fail.
       tools().forget(session.id);
       service = null;
       serve();
@@ -323,7 +330,7 @@ export function createBrowserHost(
     awaited.delete(url);
     // A page that opens a window of its own has already said where to (`surface.ts`).
     if (openerId && ours.has(openerId)) closePage(targetId);
-    // A key that came before a window's first page could refuse it has opened one of the browser's own.
+    // Before a window's first page can refuse keys, one of them may open a window of the browser's own.
     else if (/^(chrome|edge|devtools):/.test(url) && !options.devToolsPort && !wantsDevTools)
       closePage(targetId);
   }
@@ -352,7 +359,8 @@ export function createBrowserHost(
     const spare = spareWindow;
     spareWindow = null;
     if (spare) return spare;
-    // Asked now, the program would start a browser of its own. The next one of ours opens the window.
+    // If the program were asked for a window now, it would start a browser of its own. The next browser of
+    // ours opens the window.
     if (isEnding && (await settlesWithin(LONGEST_END_MS, browser!.ended)))
       throw new Error("the browser has ended with its last window");
     const blank = blankPage(kind, ++lastWindow, look(), seat.profile);

@@ -43,7 +43,7 @@ test("the browser calls nobody by itself, and leaves its crash dumps in its own 
     rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
   });
 
-  // It used to ask for accounts, updates and the time within three seconds.
+  // Left to itself, the browser asks for accounts, updates and the time within three seconds.
   await setTimeout(6000);
   assert.deepEqual(asked, []);
 

@@ -38,7 +38,7 @@ export interface Browser {
 const KEPT_WORDS = 4096;
 const LAST_WORDS_MS = 500;
 
-/** Of most starts the browser keeps 4 MB of measurements in one of these, for a report that is never sent. */
+/** Folders in which the browser leaves 4 MB at most starts: measurements for a report that is never sent. */
 const MEASUREMENTS = ["BrowserMetrics", "DeferredBrowserMetrics"];
 
 /** The class of every window, by which a Linux desktop knows the app. */
@@ -85,7 +85,8 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
       );
       second.on("error", () => {}).on("exit", () => removeMeasurements(profile));
       for (const pipe of second.stdio) pipe?.on("error", () => {}).destroy();
-      // A slow one would hand its address to the next browser, beside the window that opens there anew.
+      // If the second start is slow, it must not hand its address to the next browser, where the window opens
+      // anyway.
       void browser.ended.then(() => second.kill("SIGKILL"));
     },
   };
@@ -117,7 +118,7 @@ export function spawnBrowser(
   errors.setEncoding("utf8").on("data", (text: string) => {
     words = (words + text).slice(-KEPT_WORDS);
   });
-  // A helper process of the browser may hold it open for longer than the browser lives.
+  // A helper process of the browser may hold this pipe open for longer than the browser lives.
   errors.on("error", () => {}).unref();
   const silent = new Promise((resolve) => void child.once("close", resolve).once("error", resolve));
   const ended = new Promise<{ exitCode: number; signal: NodeJS.Signals | null }>((resolve) => {
@@ -151,7 +152,10 @@ function profileSwitches({ profile, isRoot }: BrowserOptions): string[] {
   return [`--user-data-dir=${profile}`, ...(isRoot ? ["--no-sandbox", "--test-type"] : [])];
 }
 
-/** Those that are there now. The one that a running browser writes to may go too: nobody reads it. Nothing waits for it. */
+/**
+ * Removes the measurements that are there now. A running browser may lose the file that it writes to, since
+ * nobody reads it. Nothing waits for this.
+ */
 function removeMeasurements(profile: string): void {
   for (const folder of MEASUREMENTS.map((name) => join(profile, name)))
     for (const name of existsSync(folder) ? readdirSync(folder) : [])
@@ -170,8 +174,8 @@ const UNWANTED_FEATURES = [
 ];
 
 /**
- * Keeps pages of other sites apart, and no window of the app shows any. It would start a renderer more, while the first
- * window waits for its own, and keep one in reserve.
+ * This feature keeps pages of other sites apart, and no window of the app shows any. It would start one more
+ * renderer while the first window waits for its own, and keep another in reserve.
  */
 const UNWANTED_IN_APP = ["SitePerProcess"];
 

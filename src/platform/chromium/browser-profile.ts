@@ -89,8 +89,9 @@ window.chromium, window.chromium * { background-color: ${background}; }\n`;
 }
 
 /**
- * The variables of a browser that opens no other program. It hands a mail address on without a click and without asking
- * anybody, and for a page in a sandbox no script of ours hears of it. It finds the openers by their names.
+ * The variables for a browser that must open no other program. By itself it hands on a mail address without a
+ * click or a question, and for a page in a sandbox no script of ours hears of it. It finds the programs that
+ * open addresses by their names, so these come first on its path, and refuse.
  */
 export function withoutOpeners(profile: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const folder = join(profile, "Refused Programs");

@@ -248,7 +248,7 @@ test("keys of the menu and keys that are watched for reach the app before the pa
   await eventually(page, "keys", ["Control", "a"]);
   stop();
   page.setIgnoreMenuShortcuts(true);
-  // Keys take another road than words, and would come first.
+  // Keys don't travel with the messages to the page, and could overtake the last one. So wait for an answer.
   await page.run("0");
   await person.press("Control+,");
   await eventually(page, "keys", ["Control", "a", "Control", ","]);

@@ -65,7 +65,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const around = createSurroundings(options, host, records);
   const panels = createPanels(host, around.hasScreenReader, log);
   const windows = new Map<number, HostWindow>();
-  /** Windows around one box each. They are none of the app's, but live and close like them. */
+  /** Windows that hold a single dialog. They aren't the app's own, but live and close like those. */
   const dialogWindows = new Set<HostWindow>();
   const byBrowserPage = new Map<string, HostWindow>();
   const focused = new Signal<[AppWindow]>();
@@ -90,7 +90,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   let firstWindow: { browserPage: string; surface: Promise<Surface> } | null = null;
   host.onFirstWindow.listen((browserPage) => {
     const surface = host.attach(browserPage).then((session) => drawOn(session, look.background));
-    // Whoever asks for the window hears of it.
+    // A failure is reported to whoever asks for the window.
     surface.catch(() => {});
     firstWindow = { browserPage, surface };
   });
@@ -115,7 +115,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
           host.forget(session);
         });
       };
-      // All pages share a process, and another one can take it with it. A dead page answers none of its open commands.
+      // All pages share a process, so another page can crash this one. A dead page answers none of its open
+      // commands.
       const died = new Promise<null>((resolve) => {
         session.on("Inspector.targetCrashed", () => resolve(null));
       });
@@ -282,7 +283,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     loginItem: around.loginItem,
     windows: everyWindow,
     hasFocus: () => focusedWindow() !== null,
-    // The one that has just been asked for may lie under one that was opened later.
+    // The focused window comes first, as others may have been opened after it.
     frontWindow: () =>
       ownWindows().find((window) => window.isFocused()) ??
       ownWindows().findLast((window) => window.isVisible()),

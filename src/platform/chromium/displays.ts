@@ -1,7 +1,7 @@
 import type { Display } from "../desktop.ts";
 import type { Session } from "./devtools.ts";
 
-/** The browser itself knows them, so the first window waits for no page to be asked. */
+/** Asks the browser itself, so that the first window doesn't have to wait for a page. */
 export async function readDisplays(browser: Session): Promise<Display[]> {
   const { screenInfos } = await browser.send("Emulation.getScreenInfos");
   return screenInfos.map(displayOf);

@@ -38,7 +38,7 @@ export function findBrowser(search: BrowserSearch): string | null {
   return findBrowsers(search)[0] ?? null;
 }
 
-/** All of them, the one to take first. */
+/** All browsers on this computer, the preferred one first. */
 function findBrowsers({ os, env, isProgram: canRun = isProgram }: BrowserSearch): string[] {
   if (env.TAMSEL_BROWSER) return [env.TAMSEL_BROWSER];
   return [...new Set(places(os, env).filter(canRun))];

@@ -70,7 +70,7 @@ export type FromWindow =
   | { kind: "resize" }
   /** What the host itself draws over the window's pages. */
   | ({ kind: "covering" } & Covering)
-  /** It is about to close. */
+  /** The window is about to close. */
   | { kind: "closing" }
   | { kind: "dialog"; box: number; message: FromDialog };
 

@@ -6,14 +6,14 @@ import { keepAbove, keepMinimumSize, setTitleBarTone } from "../x11/window-hints
 
 export interface NativeWindow {
   readonly id: number;
-  /** Never lets the user lose this window behind that one. */
+  /** Keeps this window above `parent`, so that the user can't lose it behind that one. */
   keepAbove(parent: NativeWindow): Promise<void>;
   /** In pixels. */
   setMinimumSize(size: Size): void;
   setTone(tone: Look["tone"]): void;
-  /** The window has its own page, and so its name. */
+  /** To be called when the window has its own page, and with that its name. */
   show(): void;
-  /** The window has painted its own page. */
+  /** To be called when the window has painted its own page. */
   uncover(): void;
   release(): void;
 }

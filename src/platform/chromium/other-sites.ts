@@ -76,7 +76,7 @@ export function createOtherSites(parts: OtherSitesParts) {
       covered.emit();
     },
     sendKeys,
-    /** The end of a window takes along the windows of web pages that lie in it. */
+    /** Takes the windows of web pages out of a window that is about to close. They would end with it. */
     async takeOut(browserPage: string | undefined): Promise<void> {
       const native = pageWindows && browserPage && (await host.nativeWindow(browserPage));
       if (native) await pageWindows?.leave(native.id);

@@ -60,7 +60,7 @@ export async function openOwnPage(session: Session, page: OwnPage): Promise<stri
   return state === "stopped" ? openOwnPage(session, page) : frameId;
 }
 
-/** A browser page that was only just made loses events or still tells those of its first document, so it is asked. */
+/** Asks the page itself: one that was only just made loses events, or reports those of its first document. */
 async function loadState(session: Session): Promise<LoadState> {
   const expression = `location.origin !== "${ORIGIN}" || document.readyState === "loading"
     ? "loading"

@@ -113,13 +113,16 @@ export class AppPage implements Page {
 
   // ------------------------------------------------------------------------------------------- for the window
 
-  /** The page's window is there to be drawn. What it is told to draw from now on comes after the page's script. */
+  /**
+   * The window that holds the page can draw it from now on. The page's script is sent first, so it is there
+   * when the page loads.
+   */
   enter(surface: Surface): void {
     if (this.#surface === surface) return;
     this.leave();
     this.#surface = surface;
     this.#script = surface.addScript(this.#source());
-    // The window closes, or loses its browser.
+    // This fails when the window closes, or loses its browser.
     this.#script.catch(() => {});
     if (this.#state === "waiting") {
       this.#state = "loading";
@@ -159,7 +162,7 @@ export class AppPage implements Page {
     this.#sendKeys();
   }
 
-  /** The window loads all its pages again. */
+  /** Called when the window loads all its pages again. */
   startAgain(): void {
     if (this.#state !== "loaded") return;
     this.#forgetDocument();
@@ -233,7 +236,8 @@ export class AppPage implements Page {
 
   reload(): void {
     if (this.#state === "destroyed" || this.#state === "waiting") return;
-    // It would never come to it. Its process ends instead, and the page comes back as after any crash.
+    // A page that hangs would never get to the reload. So its process is ended, and the page comes back as
+    // after any crash.
     if (this.#hangs) return void this.#surface?.session.send("Page.crash").catch(() => {});
     this.#forgetDocument();
     this.#state = "loading";

@@ -43,7 +43,7 @@ export function placeOnScreen(
   };
 }
 
-/** Placed by its corner, such a window would push its own title bar off the screen. */
+/** Whether a window fills the display. Placed by its corner, it would push its title bar off the screen. */
 export function fills({ x, y, width = 0, height = 0 }: Partial<Rect>, { workArea }: Display): boolean {
   const atCorner = (x ?? workArea.x) <= workArea.x && (y ?? workArea.y) <= workArea.y;
   return atCorner && width >= workArea.width && height >= workArea.height;

@@ -26,7 +26,10 @@ import { createSound } from "./computer.ts";
 import { acceleratorPattern } from "./keys/accelerators.ts";
 import type { RecordedTray, Records } from "./recorded.ts";
 
-/** Many a desktop keeps each until somebody clicks it, and what is behind it would be kept as long. So the oldest goes. */
+/**
+ * How many notifications stay open. Many desktops keep each one until it is clicked, and what waits for that
+ * click is kept as long. So the oldest is closed.
+ */
 const MAX_NOTIFICATIONS = 50;
 
 export interface SurroundingsOptions {
@@ -174,7 +177,7 @@ export function createSurroundings(
   const systemLoginItem = async () =>
     (await import("../system/login-item.ts")).createLoginItem({ os, env, home, command });
 
-  // An X server is told by the window itself.
+  // On an X server, the window itself says which app it belongs to.
   if (os === "linux" && options.browser.display && !options.browser.xDisplay && outside)
     host.onWindowAhead.listen((id) =>
       nameWindows(id, { home, env, command, icon: join(options.pagesFolder, "icon.svg") }),
@@ -218,7 +221,7 @@ async function sessionBus({ os, env = {}, browser }: SurroundingsOptions): Promi
   return (await import("../dbus/lasting-bus.ts")).keepBusConnected(address);
 }
 
-/** It bears the browser's name and has no button. Resolves when it goes, with whether it was clicked. */
+/** Shows a notification under the browser's name. Resolves when it goes, with whether it was clicked. */
 async function notifyInBrowser(
   host: BrowserHost,
   { title, body, silent = false }: SystemNotification,

@@ -29,7 +29,7 @@ export interface Placement {
   setIgnoreMouse?(on: boolean): void;
 }
 
-/** What stands on the browser's side of a window. */
+/** The browser's part of a window. */
 export interface OpenWindow {
   surface: Surface;
   placement: Placement;
@@ -155,7 +155,8 @@ export class HostWindow implements AppWindow {
   open(): void {
     if (this.#destroyed || this.#opening) return;
     const opening = this.#host.open(this).then((opened) => {
-      // One that was asked of a browser that has ended since may come from the next one, beside the window that opened anew.
+      // If the browser has ended since, the next one may open this window too, beside the one that was opened
+      // anew.
       if (this.#destroyed || this.#opening !== opening) {
         opened.close();
         return;
@@ -175,7 +176,7 @@ export class HostWindow implements AppWindow {
       else if (this.options.panel) placement.setState("normal");
     });
     this.#opening = opening;
-    // Whoever waits for the window hears of its failure there.
+    // A failure is reported to whoever waits for the window.
     opening.catch(() => {});
   }
 

@@ -23,7 +23,7 @@ export interface ServedInterface {
 }
 
 export interface Bus {
-  /** By which others on the bus know this connection, such as ":1.42". */
+  /** The name by which others on the bus know this connection, such as ":1.42". */
   readonly name: string;
   /** Rejects with the bus's error, and when no answer comes. */
   call(to: BusObject, member: string, signature?: string, body?: Body): Promise<Body>;

@@ -6,7 +6,7 @@ const FIRST_RETRY_MS = 250;
 const LONGEST_RETRY_MS = 60_000;
 
 export interface LastingBus {
-  /** Null while it is away. */
+  /** The present connection. Null while the bus is away. */
   current(): Bus | null;
   /** Hears the connection that stands now, and each later one. */
   onConnected(listener: (bus: Bus) => void): void;

@@ -49,7 +49,7 @@ export function createNotifier(bus: Bus, icon: string, limit: number): Notify {
 
   return async ({ title, body, silent = false, button }, onClick) => {
     const [abilities] = await bus.call(NOTIFICATIONS, "GetCapabilities");
-    // The body may be an agent's words, and such a server would read links and pictures out of them.
+    // The body may be an agent's words. A program with markup would read links and pictures out of them.
     const text = abilities.includes("body-markup") ? escapeMarkup(body) : body;
     const actions = ["default", "Open", ...(button ? ["button", button.label] : [])];
     const hints = [["suppress-sound", ["b", silent]]];
@@ -73,7 +73,7 @@ function escapeMarkup(text: string): string {
   return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }
 
-/** Lasts until the answer is called or the connection ends. Rejects where no program offers it. */
+/** Keeps the display on until the answer is called or the bus goes. Rejects where no program offers it. */
 export async function keepDisplayOn(bus: Bus, reason: string): Promise<() => void> {
   const [cookie] = await bus.call(SCREEN_SAVER, "Inhibit", "ss", [APP_NAME, reason]);
   let isHeld = true;
@@ -86,15 +86,18 @@ export async function keepDisplayOn(bus: Bus, reason: string): Promise<() => voi
   };
 }
 
-/** A program that starts again counts its ids from the start, so one that the old gave out may now be another app's. */
+/**
+ * Hears when another program takes over a service. It counts its ids from the start, so an id that the old
+ * one gave out may now be another app's.
+ */
 function onNewOwner(bus: Bus, { destination }: BusObject, listener: () => void): () => void {
   const { interface: name } = THE_BUS;
   return bus.onSignal({ interface: name, member: "NameOwnerChanged", arg0: destination }, listener);
 }
 
 /**
- * The user picks a part of the screen in the desktop's own box. Null once they cancel. The file that comes back is theirs,
- * among their pictures. Rejects where the desktop has no such box.
+ * Lets the user pick a part of the screen in the desktop's own box. Answers null once they cancel. The file
+ * is the user's own, among their pictures. Rejects where the desktop has no such box.
  */
 export async function pickScreenshot(bus: Bus): Promise<string | null> {
   const token = `tamsel_${randomUUID().slice(0, 8)}`;
@@ -106,7 +109,7 @@ export async function pickScreenshot(bus: Bus): Promise<string | null> {
   };
   const { promise: answer, resolve } = Promise.withResolvers<string | null>();
   const stop = bus.onSignal(from, (_, results: [name: string, value: [type: unknown, [string]]][]) => {
-    // There is none after a cancel.
+    // After a cancel there is no address.
     const [, [address] = [null]] = results.find(([name]) => name === "uri")?.[1] ?? [];
     resolve(address);
   });
@@ -126,7 +129,10 @@ export async function pickScreenshot(bus: Bus): Promise<string | null> {
   }
 }
 
-/** Whether a screen reader runs. It is known by what it asks to hear, since one that was started by hand sets no switch. */
+/**
+ * Whether a screen reader runs. It is recognised by the events that it has asked for, since a reader that was
+ * started by hand sets no switch.
+ */
 export async function hasScreenReader(bus: Bus): Promise<boolean> {
   // To ask for the readers' own bus would start it.
   const [isThere] = await bus.call(THE_BUS, "NameHasOwner", "s", [READERS.destination]);

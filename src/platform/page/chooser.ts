@@ -12,14 +12,14 @@ import { createFileList } from "./file-list.ts";
 import { strokeHere } from "./keys.ts";
 import { withTooltip } from "./tooltips.ts";
 
-/** From seeing a folder to choosing it, nobody is quicker. */
+/** Nobody needs less time to see a folder and choose it. */
 const LOOKING_MS = 700;
 
 export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => void) {
   const isSave = box.kind === "save";
   let folder: ShownFolder | null = null;
   let showsHidden = box.showHidden;
-  /** Until another key is pressed: an Enter too many on what led here must not choose a folder unseen. */
+  /** When the folder was shown, until another key is pressed. An Enter too many must not choose it unseen. */
   let shownAt = Number.NEGATIVE_INFINITY;
 
   // -------------------------------------------------------------------------------------------------------- parts
@@ -49,7 +49,7 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
     h("button", { textContent: "Create" }),
   );
   const problem = h("p", { className: "problem", role: "alert" });
-  /** The keyboard stays in the list from the first folder on, so nothing else tells where one is. */
+  /** Tells a screen reader which folder is shown. The keyboard stays in the list, so nothing else would. */
   const whereabouts = h("p", { className: "whereabouts", role: "status" });
   const choice = h("div", { className: "choice" });
   const filter = h(
@@ -118,8 +118,8 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
     }
     if (path.readOnly) editPath(false);
     askFolderName(false);
-    // The button takes what is selected. Who goes up, or types the way, to a folder means that one, and not the one
-    // that they come from.
+    // The button takes what is selected. Going up to a folder, or typing its path, means that folder, and not
+    // the one that the user comes from.
     const cameFrom = next.entries.find((entry) => entry.name === next.selected);
     showEntries(next.selected, box.chooses === "file" || !cameFrom?.isFolder);
     steps.scrollLeft = steps.scrollWidth;
@@ -135,7 +135,7 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
       (showsHidden || !name.startsWith(".")) &&
       (isFolder || endings.length === 0 || endings.some((ending) => name.toLowerCase().endsWith(ending)));
     files.setEmptyText(entries.length > 0 ? "Nothing to choose here" : "This folder is empty");
-    // What the user typed the way to is shown, whatever else is left out.
+    // An entry whose path the user has typed is shown, whatever else is left out.
     files.show(
       entries.filter((entry) => fits(entry) || entry.name === start),
       start,
@@ -307,7 +307,7 @@ export function drawChooser(box: DrawnChooser, post: (message: FromDialog) => vo
   post({ kind: "begin" });
   return {
     element,
-    // A screen reader tells of the box first, and of its list when that has come.
+    // A screen reader tells of the box first, and of its list once that has come.
     focus: () => (isSave ? name : folder ? files : element).focus(),
     receive,
   };

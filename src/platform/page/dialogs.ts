@@ -24,7 +24,7 @@ export interface DialogLayer {
   boxes(): Element[];
   /** Runs at once, or when the last box has closed. */
   whenFree(run: () => void): void;
-  /** For when a page has taken the keyboard, which its script can do behind a box too. It gets it afterwards. */
+  /** Takes the keyboard back from a page whose script has grabbed it. The page gets it afterwards. */
   reclaimKeyboard(): void;
 }
 
@@ -85,11 +85,11 @@ export function createDialogLayer(
     draw(boxes) {
       if (boxes.length > 0 && !layer.isConnected) {
         afterwards = saveFocus();
-        // Not at the window's start, where its pages would wait for it.
+        // Only now, as the window's pages would wait for it at the start.
         if (sheet.cssRules.length === 0) sheet.replaceSync(STYLES);
         document.body.append(layer);
       }
-      // New ones first: the pages in the window shall not have the keyboard between two boxes.
+      // New boxes first, so that no page in the window has the keyboard between two of them.
       for (const box of boxes) if (!views.has(box.id)) open(box);
       for (const [id, view] of views) {
         if (boxes.some((box) => box.id === id)) continue;
@@ -116,7 +116,7 @@ export function createDialogLayer(
   };
 }
 
-/** Past the last element the keyboard would go to the browser's own buttons. */
+/** Keeps Tab inside a box. Past its last element, the keyboard would go to the browser's own buttons. */
 function keepInside(element: HTMLElement, event: KeyboardEvent): void {
   const all = [...element.querySelectorAll<HTMLElement>("button, input, select, [tabindex='0']")];
   const reachable = all.filter((entry) => entry.checkVisibility() && !entry.matches(":disabled"));

@@ -6,7 +6,7 @@ import { withWholeText } from "./tooltips.ts";
 
 export interface FileListParts {
   multiple: boolean;
-  /** The rest is shown, so that one sees where one is, but can't be chosen. */
+  /** Whether an entry can be chosen. The others are shown too, so that the user sees where they are. */
   canSelect(entry: FolderEntry): boolean;
   onSelect(): void;
   onOpen(entry: FolderEntry): void;
@@ -81,7 +81,7 @@ export function createFileList(parts: FileListParts): FileList {
   }
 
   function sortBy(by: Column): void {
-    // The newest and the largest are what one looks for.
+    // Dates and sizes begin with the newest and the largest, which users mostly look for.
     sorted = { by, descending: sorted.by === by ? !sorted.descending : by !== "name" };
     const at = rows[current];
     arrange();
@@ -219,7 +219,7 @@ export function createFileList(parts: FileListParts): FileList {
     const { key, control, meta } = strokeHere(event);
     const withCommand = control || meta;
     const isTyping = typed !== "" && event.timeStamp - typedAt <= TYPING_PAUSE_MS;
-    // Whoever types a name that isn't here, and then Enter, doesn't mean the whole folder.
+    // An Enter after a name that isn't in the list must not choose the whole folder.
     const isLost = event.key === "Enter" && typed !== "" && selection.size === 0;
     if (event.key in steps && !withCommand) {
       typed = "";
@@ -250,7 +250,8 @@ export function createFileList(parts: FileListParts): FileList {
     setEmptyText(text) {
       nothing.textContent = text;
     },
-    // The box gives it the keyboard, whoever opened that. It is framed for those who come to it by Tab.
+    // The box gives the list the keyboard as it opens. Only a user who comes to it by Tab needs a frame
+    // around it.
     focus: () => list.focus({ preventScroll: true, focusVisible: false }),
   };
 }

@@ -55,7 +55,7 @@ export function holdFileEvents(target: Window, ask: (batch: number, count: numbe
         clipboardData: copy,
       });
       const text = copy.getData("text/plain");
-      // What the browser would have done with the first event, had nobody wanted it.
+      // The browser would have pasted the text at the first event, if the page had left that alone.
       if (where?.dispatchEvent(again) && text) document.execCommand("insertText", false, text);
     });
     if (held) event.preventDefault();

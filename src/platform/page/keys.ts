@@ -9,7 +9,10 @@ export interface KeyWatch {
 
 /** Hears every key of a frame before the frame's own scripts, and keeps from them the keys the app takes. */
 export function watchKeys(target: Window, watch: () => KeyWatch, report: (press: KeyPress) => void): void {
-  /** A key that does something with others does something else alone: held for one of them, or for the pointer, it isn't. */
+  /**
+   * Whether Alt was pressed and nothing else since. Alt alone opens the menu, but not when it was held for
+   * another key or for the pointer.
+   */
   let isAltAlone = false;
   const forget = () => {
     isAltAlone = false;
@@ -43,8 +46,9 @@ export function strokeHere(event: KeyboardEvent): Stroke {
 }
 
 /**
- * In a terminal, Control with a letter is a key of the program that runs there. Where a web page or a file is shown, the
- * browsers' key for that reloads it. In a window of its own, a web page has a zoom of its own.
+ * Whether a key belongs to the element that has the keyboard. In a terminal, Control with a letter is a key
+ * of the program that runs there. A web page or a file that is shown is reloaded by the browsers' key for
+ * that. And a web page in a window of its own has its own zoom.
  */
 function isForElement(
   target: EventTarget | null,

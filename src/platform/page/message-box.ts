@@ -35,7 +35,7 @@ export function drawMessage(box: DrawnMessage, post: (message: FromDialog) => vo
   element.addEventListener("keydown", (event) => {
     const focused = buttons.findIndex((button) => button.matches(":focus"));
     if (event.key === "Enter") {
-      // A key still held from before the box came is no answer to it.
+      // An Enter that has been held down since before the box came is no answer to it.
       if (event.repeat) event.preventDefault();
       else if (focused < 0) standard.click();
     } else if (event.key in PAGES)
@@ -50,7 +50,7 @@ export function drawMessage(box: DrawnMessage, post: (message: FromDialog) => vo
     const missing = text.offsetHeight + 1 - scroller.clientHeight;
     if (missing !== 0) post({ kind: "fit", missing });
   };
-  // Once more after each change: how much of a window its frame takes shows only then.
+  // Measured again after each change: only then does it show how much of the window its frame takes.
   if (box.alone) new ResizeObserver(fit).observe(scroller);
 
   return {

@@ -27,7 +27,7 @@ interface OpenMenu {
 
 const MARGIN = 8;
 
-/** Call it before anything else listens to the keys of `target`: an open menu keeps them to itself. */
+/** To be called before anything else listens to the keys of `target`: an open menu keeps them to itself. */
 export function createTextMenu(target: Window, run: (command: EditCommand) => void): TextMenu {
   let open: OpenMenu | null = null;
   const close = () => {

@@ -20,7 +20,7 @@ export function start(facts: PageFacts, installBridge?: InstallBridge): void {
   const scope = window as unknown as Record<string, (text: string) => void>;
   const host = sendInPieces(scope[BINDING]!);
   delete scope[BINDING];
-  /** What is said in one go leaves as one message, since the browser holds the page still for each. */
+  /** Messages of the same moment leave as one, since the browser holds the page still for each. */
   const said: string[] = [];
   const sendSaid = () => host(`[${said.splice(0)}]`);
   const post = (message: FromPage) => {

@@ -2,14 +2,17 @@
 
 type Events = WindowEventMap & DocumentEventMap;
 
-/** Only what the user did counts: a page can't open the app's pop-ups with events of its own making. */
+/**
+ * Listens to what the user does. Events of the page's own making don't count, or it could open the app's
+ * pop-ups with them.
+ */
 export function on<Type extends keyof Events>(
   type: Type,
   listener: (event: Events[Type], target: Element) => void,
 ): void {
   const heard = (event: Event) =>
     event.isTrusted && listener(event as Events[Type], event.composedPath()[0] as Element);
-  // Unless it is said, a window's listener for the wheel can't prevent anything.
+  // Without `passive: false`, a window's listener for the wheel can't prevent anything.
   addEventListener(type, heard, { capture: true, passive: false });
 }
 

@@ -4,14 +4,14 @@ import { on, rectOf } from "./web-events.ts";
 
 const LONGEST_TEXT = 1000;
 const MOST_SUGGESTIONS = 50;
-/** Their text is no loss, and they often go with the list that they were for. */
+/** Search fields. Their text is no loss, and they often go together with the list that they were for. */
 const SEARCHES = "[type=search], [role=searchbox], [role=combobox]";
 
 /** `suggests` hears of the field for which the next pick is meant. */
 export function followFields(tell: (news: FrameNews) => void, suggests: (field: HTMLInputElement) => void) {
-  /** When each was last edited. */
+  /** When each field was last edited. */
   const edited = new Map<Element, number>();
-  /** The same for the last that has left the page with text in it, as the first step of a form does. */
+  /** The same for the last field that left the page with text in it, as the first step of a form does. */
   let leftAt = 0;
   let isSuggesting = false;
 
@@ -37,7 +37,7 @@ export function followFields(tell: (news: FrameNews) => void, suggests: (field: 
     }
   }
 
-  /** All that hold what has been typed so far. */
+  /** Suggests all options that contain what has been typed so far. */
   function suggest(target: Element): void {
     if (!(target instanceof HTMLInputElement) || !target.list || !target.matches(":read-write")) return;
     const typed = target.value.toLowerCase();
@@ -62,7 +62,7 @@ export function followFields(tell: (news: FrameNews) => void, suggests: (field: 
 
   return {
     noteEdit,
-    /** What has left the page is no loss if something was sent since. */
+    /** Text in fields that have left the page is no loss if the page has sent something since. */
     hasEdits(sentAt: number): boolean {
       forgetLeft();
       return leftAt > sentAt || [...edited.keys()].some(hasText);

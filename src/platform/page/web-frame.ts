@@ -22,7 +22,7 @@ const MOST_IN_BURST = 20;
 const LONGEST_TEXT = 1000;
 const MOST_OPTIONS = 1000;
 
-/** With `isDrawnByBrowser` the page has a window, in which the browser does all that by itself. */
+/** With `isDrawnByBrowser` the page has a window, in which the browser draws the pointer and pickers. */
 export function start(post: (message: FromFrame) => void, isDrawnByBrowser: boolean): FrameScript {
   let pointer: FromFrame["pointer"] = null;
   let look = "";
@@ -35,7 +35,7 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
   function tell(news: FrameNews): void {
     if (isDrawnByBrowser && DRAWN.test(news.kind)) return;
     if (told === 0) setTimeout(() => (told = 0), BURST_MS);
-    // A page that fills the window must not hide that behind other news.
+    // News of full screen always go out, or a page that fills the window could hide it behind other news.
     if (++told <= MOST_IN_BURST || news.kind === "full-screen") post({ ...news, pointer });
   }
 
@@ -125,7 +125,10 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
     });
   }
 
-  /** Only the browser knows which part of a field opens its picker, so the field is asked afterwards. */
+  /**
+   * Only the browser knows which part of a field opens its picker. So this runs after the click, and looks
+   * whether one is open.
+   */
   function reportPicker(target: Element): void {
     const field = [target, document.activeElement].find(isOpenField);
     if (!field) return;
@@ -186,8 +189,9 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
 }
 
 /**
- * No script hears of the address that a frame begins with, so the document has a policy for those. It has to be there
- * before the page's own scripts are, and holds on when its element has gone.
+ * Keeps frames from addresses of other programs. No script hears of the address that a frame begins with, so
+ * the document gets a policy for those. The policy has to be there before the page's own scripts run, and
+ * still holds after its element is removed.
  */
 function confineFrames(): void {
   const policy = document.createElement("meta");
@@ -205,13 +209,13 @@ function confineFrames(): void {
   on("DOMContentLoaded", () => begun.disconnect());
 }
 
-/** A page can have put one element after the other into full screen. Each is left by itself. */
+/** A page may have put one element after the other into full screen. Each is left by itself. */
 async function leaveFullScreen(): Promise<void> {
   document.exitPointerLock();
   while (document.fullscreenElement) await document.exitFullscreen();
 }
 
-/** The host sees nothing of what the user does in the browser's own window. */
+/** Reports what the user does in the browser's own window, where the host sees nothing of it. */
 function followUser(tell: (news: FrameNews) => void): void {
   const held = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) => ({
     altKey,

@@ -34,7 +34,7 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
   let takes: readonly KeyPattern[] = [];
   watchKeys(
     window,
-    // A box has all keys to itself, the menu's too.
+    // While a box is open it gets all keys, those of the menu too.
     () => ({ takes: dialogs.isOpen() ? [] : takes, reportAll: false }),
     (press) => post({ kind: "key", press }),
   );
@@ -49,13 +49,14 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
   window.addEventListener("resize", () => post({ kind: "resize" }));
   window.addEventListener("beforeunload", () => {
     post({ kind: "closing" });
-    // The window's end would take along the windows of web pages that lie in it. Once they are out, the host ends this.
+    // The windows of web pages that lie in this one would end with it. This waits until the host has taken
+    // them out, and ends the wait.
     const since = performance.now();
     while (performance.now() - since < CLOSING_MS);
   });
   suppressBrowserDefaults(window, textMenu);
 
-  /** The boxes, and the menu of a text field. All come as children of the body. */
+  /** Tells the host of boxes and text menus over the pages. All of them are children of the body. */
   function tellCovering(): void {
     const menus = [...document.querySelectorAll(".text-menu")].map(
       (layer) => layer.shadowRoot!.querySelector("[role=menu]")!,
@@ -75,7 +76,7 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
     if (top !== document.activeElement) top?.contentWindow?.focus();
   }
 
-  /** A moment later, when the keyboard has arrived where it goes. */
+  /** Waits a moment, until the keyboard has arrived where it goes. */
   function followFrame(): void {
     setTimeout(() => {
       dialogs.reclaimKeyboard();
@@ -133,7 +134,7 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
       frames.delete(id);
     }
     picture.views.forEach(drawView);
-    // Its sheet is for boxes alone, so the pages are asked for first.
+    // The look's style sheet is only for boxes, so the pages are loaded first.
     applyLook(picture.look);
     if (hadKeyboard) focusTop();
   }

@@ -19,12 +19,12 @@ export interface WindowEntry {
   icon: string;
 }
 
-/** Names the app of the windows that bear this id, in an entry that no menu shows. */
+/** Tells the desktop which app the windows with this id belong to, by an entry that no menu shows. */
 export function nameWindows(id: string, { home, env, command, icon }: WindowEntry): void {
   const data = env.XDG_DATA_HOME || join(home, ".local", "share");
   const file = join(data, "applications", `${id}.desktop`);
   const text = desktopEntry(command, { Icon: icon, NoDisplay: "true" });
-  // The desktop reads all entries anew after each change.
+  // Written only when it differs, as the desktop reads all entries again after each change.
   if (text === textOf(file)) return;
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, text);

@@ -15,8 +15,8 @@ const STAY_AWAKE_SCRIPT = [
 ].join("; ");
 
 /**
- * Each holds until its input ends, so none outlives an app that was killed. They hold off only the sleep of an idle
- * computer: its user can still send it to sleep.
+ * Programs that keep the computer awake until their input ends, so none outlives an app that was killed. They
+ * only hold off the sleep of an idle computer: its user can still send it to sleep.
  */
 const SLEEP_BLOCKERS: Record<Os, [program: string, ...args: string[]]> = {
   darwin: ["/usr/bin/caffeinate", "-d", "-i", "/bin/cat"],

@@ -42,7 +42,7 @@ test("what is kept of a window ends with it, though the next program's has the s
   const next = await startProgram();
   assert.equal(next.window, former.window);
   x.watchProperty(next.window, "WM_NAME", () => heard.push("next"));
-  // Once it has answered, the server has heard that somebody watches.
+  // Once the server has answered this, it knows that somebody watches.
   await x.readProperty(next.window, "WM_NAME");
   await next.program.writeProperty(next.window, "WM_NAME", {
     type: "STRING",

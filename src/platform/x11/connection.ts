@@ -29,11 +29,12 @@ export interface XConnection {
   /** The answer ends the subscription, and so does the window's end. */
   watchProperty(window: number, name: string, changed: () => void): () => void;
   /**
-   * Tells when a window is destroyed, and of one that has gone already at once. The server then gives its number to
-   * windows of other programs, so whoever keeps one gives it up here. The answer ends the subscription.
+   * Calls `ended` when the window is destroyed, and at once if it is gone already. The server then gives its
+   * number to windows of other programs, so the caller must not use it any more. The answer ends the
+   * subscription.
    */
   watchEnd(window: number, ended: () => void): () => void;
-  /** Tells from now on whether this very window is still there. */
+  /** Follows a window. The answer tells at any time whether this very window is still there. */
   follow(window: number): () => boolean;
   /** Hears of each window that any program makes, before it is on the screen. The answer ends the subscription. */
   watchNewWindows(made: (window: number, event: XEvent) => void): () => void;
@@ -102,7 +103,7 @@ function wrap(display: Display, masks: EventMasks): XConnection {
   let isOpen = true;
   let rootWatchers = 0;
 
-  /** A client has one mask for each window, which is watched for several things. */
+  /** Asks for all events of a window: a client has one mask for each, but watches it for several things. */
   function selectEvents(window: number, failed = () => {}): void {
     if (!isOpen) return;
     const structure = rootWatchers > 0 ? masks.SubstructureNotify : 0;
@@ -114,7 +115,7 @@ function wrap(display: Display, masks: EventMasks): XConnection {
     });
   }
 
-  /** What is heard of a window ends with it, since its number then goes to windows of other programs. */
+  /** Listens to a window until it is destroyed, since its number then goes to windows of other programs. */
   function watchWindow(window: number, heard: (event: XEvent) => void, ended = () => {}): () => void {
     let isWatched = true;
     const unlisten = events.listen((event) => {
@@ -144,7 +145,7 @@ function wrap(display: Display, masks: EventMasks): XConnection {
     return () => {
       stop();
       rootWatchers--;
-      // Every move of a window would be told.
+      // Otherwise the server would go on reporting every move of a window.
       selectEvents(root);
     };
   }

@@ -1,7 +1,7 @@
 import type { Rect } from "../desktop.ts";
 import type { XDisplay } from "./connection.ts";
 
-/** In pixels. Undefined where there is no X server that tells. */
+/** The bounds of the display under the pointer, in pixels. Undefined where no X server tells them. */
 export async function displayAtPointer(display: XDisplay): Promise<Rect | undefined> {
   const x = await display.connect();
   const xinerama = await x?.extension("xinerama");

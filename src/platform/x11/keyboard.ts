@@ -31,7 +31,7 @@ const KEYPAD = 0xff80;
 export interface Keyboard {
   /** Null when the layout has no such key. */
   keycodeOf(key: string): number | null;
-  /** That one, and the key that writes the same on the keypad. */
+  /** The same keycode, and that of the key that writes the same on the keypad. */
   keycodesOf(key: string): number[];
   /** "Tab", "Space" or "a". Empty for a key that has no name here. */
   nameOf(keycode: number): string;

@@ -25,27 +25,30 @@ import {
 const { display, marks }: { display: string; marks: WindowMarks } = workerData;
 const { windowClass } = marks;
 const reply = (message: Answer<number | null>) => parentPort!.postMessage(message);
-/** The page of a very busy computer takes over ten seconds. Should it never come, an empty window can at least be closed. */
+/**
+ * How long a window is held back until its page is there. On a very busy computer that takes over ten
+ * seconds. If it never comes, the user can at least close an empty window.
+ */
 const LONGEST_HOLD_MS = 30_000;
 const KEEP_AWAY_MS = 200;
 const KEEP_AWAY_TIMES = 50;
 const ICON_SIZES = [16, 32, 64];
 const connection = connectToX(display);
-/** Drawn only once a window is held back: drawing takes a while, and the first one must not slip through meanwhile. */
+/** Drawn only once a window is held back: drawing takes a while, in which the first would slip through. */
 let icon: IconPixels[] | undefined;
-/** Of two windows that open at once, each is dressed by itself. */
+/** The windows that are being dressed, so that of two that open at once neither is taken twice. */
 const taken = new Set<number>();
-/** Tells those who wait for a window of the browser that it has ended. */
+/** Aborted when the browser has ended, for all that still wait for one of its windows. */
 let browser = new AbortController();
-/** How many windows are still to come, to be dressed. */
+/** How many windows are awaited, to be dressed as they come. */
 let awaited = 0;
-/** Those that are there. */
+/** The dressed windows that are still there. */
 const dressed = new Set<number>();
 let withdrawn: Promise<number | null> = Promise.resolve(null);
 const undo = new Map<number, { show(): void; uncover(): void; release(): void }>();
 
 async function dress(x: XConnection, { id, name, tone, cover }: Dress): Promise<number | null> {
-  // The browser makes a window's class of the address that it opens on.
+  // The window is found by its class, which the browser makes of the address that it opens on.
   awaited++;
   const { signal } = browser;
   const isWanted = async (one: number) => {
@@ -75,7 +78,8 @@ async function dress(x: XConnection, { id, name, tone, cover }: Dress): Promise<
   });
   await Promise.all([setWindowClass(x, window, windowClass), setTitleBarTone(x, window, tone)]);
   const isDressed = x.readProperty(window, "WM_CLASS").then(() => {
-    // Whoever had asked for its class before has the answer by now, and the next browser uses the same numbers.
+    // All earlier questions for its class are answered by now. The number must be free again, as the next
+    // browser uses the same ones.
     taken.delete(window);
     icon ??= ICON_SIZES.map((size) => drawIcon(marks.icon, size));
     corrections.push(keepIcon(x, window, icon));
@@ -84,14 +88,15 @@ async function dress(x: XConnection, { id, name, tone, cover }: Dress): Promise<
   return window;
 }
 
-/** Whether the app's own browser has made it, and not that of a second copy. */
+/** Whether the app's own browser has made the window, and not that of a second copy of the app. */
 const isOurs = (x: XConnection, window: number) => [...dressed].some((one) => x.areOfOneOwner(window, one));
 
-/** Looks out for the next window with tabs, which no window manager may get to see. */
+/** Watches for the next window with tabs, which no window manager may get to see. */
 async function lookOut(x: XConnection): Promise<void> {
   const [before] = await Promise.all([listWindows(x), x.extension("shape")]);
   const aside = new Map<number, () => void>();
-  // On a busy computer, the window would be in the taskbar before anybody has asked what it is.
+  // Each new window is put aside at once. On a busy computer, it would be in the taskbar before its role is
+  // known.
   const stop = x.watchNewWindows((made, event) => {
     if (awaited === 0 && !event.overrideRedirect && isOurs(x, made)) aside.set(made, putAside(x, event));
   });
@@ -114,11 +119,11 @@ async function lookOut(x: XConnection): Promise<void> {
     void keepAway(x, window);
     return window;
   });
-  // The server has heard all of this once it answers.
+  // Once the server answers this, it has carried out all requests before it.
   await listWindows(x);
 }
 
-/** The browser shows it, without a shape, at some moment after it has made it. */
+/** Goes on hiding the window. The browser shows it, without a shape, some time after it has made it. */
 async function keepAway(x: XConnection, window: number): Promise<void> {
   const isThere = x.follow(window);
   for (let times = 0; times < KEEP_AWAY_TIMES; times++) {

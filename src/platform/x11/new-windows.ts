@@ -6,10 +6,10 @@ import { startThread } from "./thread.ts";
 export interface Dress {
   kind: "dress";
   id: number;
-  /** Its class holds this. */
+  /** A part of the window's class, by which it is found. */
   name: string;
   tone: Look["tone"];
-  /** It shows only this colour at first. */
+  /** The only colour that the window shows until `uncover`. */
   cover?: string | undefined;
 }
 
@@ -21,7 +21,7 @@ export type ToNewWindows =
 
 export interface DressedWindow {
   readonly window: number;
-  /** Nobody sees it before. */
+  /** Puts the window on the screen. Until then nobody sees it. */
   show(): void;
   uncover(): void;
   release(): void;
@@ -31,11 +31,14 @@ export interface NewWindows {
   /** Gives the window its class, title, tone and icon. Null where that can't be done. */
   dress(wanted: Omit<Dress, "kind" | "id">): Promise<DressedWindow | null>;
   /**
-   * Keeps the next window with tabs off the screen. It may open once this has answered; what comes back then tells
-   * whether one came.
+   * Keeps the next window with tabs off the screen. The browser may open it once this has answered. The
+   * function in the answer tells whether one came.
    */
   withdrawNext(): Promise<() => Promise<boolean>>;
-  /** Its windows don't come any more. The next browser's have the same names, and are for those who ask from now on. */
+  /**
+   * The windows that are still awaited won't come any more. Those of the next browser have the same names,
+   * and go to whoever asks from now on.
+   */
   browserEnded(): void;
   close(): void;
 }

@@ -24,7 +24,7 @@ async function listenIn(x: XConnection) {
     });
     client.MapWindow(window);
   });
-  // Other connections know the window only once the server has it.
+  // Other connections can only use the window once the server has it.
   await x.request((client, done) => client.GetGeometry(window, done));
   return { window, heard };
 }

@@ -15,21 +15,21 @@ import { hasKeyboard } from "./window-hints.ts";
 export interface Surroundings {
   x: XConnection;
   shape: Extensions["shape"];
-  /** Where a page lies that nobody sees. */
+  /** The window in which pages lie that nobody sees. */
   shelf: number;
   appKeys(): readonly KeyPattern[];
 }
 
 interface Hears {
   pressed(): void;
-  /** By Escape, from full screen. */
+  /** The user has pressed Escape to leave full screen. */
   escaped(): void;
   lost(): void;
 }
 
 const ANY_KEY = 0;
 const ANY_MODIFIER = 0x8000;
-/** The wheel is left alone: whoever takes its buttons swallows its turns. */
+/** The buttons whose presses are watched. Not the wheel's, since taking those would swallow its turns. */
 const BUTTONS = [1, 2, 3];
 const WAITS = 0;
 const GOES_ON = 1;
@@ -42,18 +42,21 @@ const ENTER = 0x10;
 const LEAVE = 0x20;
 const LEAVE_NOTIFY = 8;
 const STRUCTURE = 0x2_0000;
-/** Of a focus event: from outside the window, and not from a window in it. */
+/** Details of a focus event: the focus came from outside the window, and not from a window in it. */
 const FROM_OUTSIDE = [0, 3];
 const TO_ELSEWHERE = 3;
 const TO_PARENT = 2;
 const TO_POINTER = 1;
-/** What a program asks for: to remove a state, to add it, or to turn it over. */
+/**
+ * By the number in a program's request: to remove a state (0) or to add it (1). For 2, to turn it over, there
+ * is no entry.
+ */
 const STATE_CHANGES = [false, true];
 /** The two shapes of a window: where it is drawn, and where it takes the mouse. */
 const [SEEN, PRESSED] = [0, 2];
 const EVERYWHERE = [0, 0, 32_767, 32_767];
 const NOWHERE = [-1, -1, 1, 1];
-/** Of a page in full screen, its upper edge belongs to the window under it. */
+/** Where a page in full screen takes the mouse. Its upper edge belongs to the window under it. */
 const BELOW_EDGE = [0, 8, 32_767, 32_767];
 const WAY_OUT = "Escape";
 const MODIFIERS = modifierMask({ shift: true, control: true, alt: true, meta: true });
@@ -64,7 +67,7 @@ export class PageWindow {
   readonly #hears: Hears;
   readonly #box: number;
   readonly #stops: (() => void)[];
-  /** The window that it lies in. */
+  /** The window that this one lies in, or 0 for the shelf. */
   #parent = 0;
   #unfollowParent = () => {};
   #rect: Rect;
@@ -184,7 +187,8 @@ export class PageWindow {
     if (event.wid === this.#box && event.name === "ButtonPress") {
       this.#hears.pressed();
       void this.setKeyboard(true);
-      // The window manager has just given it to the app's window, as it does at each press. The page would close its lists.
+      // At each press, the window manager gives the keyboard to the app's window. The page would close its
+      // lists, so it gets the keyboard back at once.
       this.#focus();
       x.send((client) => client.AllowEvents(REPLAY_POINTER, event.time));
     } else if (event.wid === this.#box && /^Key(?:Press|Release)$/.test(event.name)) {
@@ -198,13 +202,14 @@ export class PageWindow {
   }
 
   /**
-   * The server gives the keyboard back to the page as soon as the key itself is let go, and the app would never hear of the
-   * modifier, whose release opens the chat that was switched to. So the box has the keyboard until then. The next keys wait
-   * for that: somebody may let go of all before it is arranged.
+   * Keeps the keyboard until a modifier is let go that was held with one of the app's keys. The server would
+   * give the keyboard back to the page as soon as the key itself is let go. The app would never hear of the
+   * modifier, whose release opens the chat that was switched to. The next keys wait until this is arranged,
+   * as somebody may let go of all before.
    */
   #keepModifiers({ name, keycode, buttons, time }: XEvent): void {
     const { x } = this.#around;
-    // As before this event. A letter that was held down may be let go first.
+    // The modifiers held before this event. A letter that was held down may be let go first.
     const held = buttons & MODIFIERS;
     const isLast = this.#isModifier(keycode) && (held & (held - 1)) === 0;
     if (name === "KeyPress" && held && this.#hasKeyboard) {
@@ -218,7 +223,10 @@ export class PageWindow {
     }
   }
 
-  /** As long as the key is held it repeats, as a release and a press of the same moment. Neither is meant for the app. */
+  /**
+   * Whether this event belongs to a press of Escape that leaves full screen. While the key is held it
+   * repeats, as a release and a press of the same moment, and none of these is meant for the app.
+   */
   #leadsOut({ name, keycode, time }: XEvent): boolean {
     if (keycode !== this.#escape) return false;
     if (name === "KeyRelease") {
@@ -262,8 +270,8 @@ export class PageWindow {
   }
 
   /**
-   * The window has another size, and its page will say where this one lies now. Until then it stays at the right edge,
-   * as the column does, or fills the window as before.
+   * Called when the window around this one has another size. Its page will soon say where this one lies now.
+   * Until then it stays at the right edge, as the column does, or fills the window as before.
    */
   #followEdges({ width, height }: Size): void {
     const before = this.#parentSize;
@@ -291,8 +299,8 @@ export class PageWindow {
   }
 
   /**
-   * The server gives keys to what lies under the pointer as long as a window around it has the keyboard. So while the app
-   * has it, the box takes those keys, and they go where the user types.
+   * While the window around this one has the keyboard, the server gives keys to whatever lies under the
+   * pointer. So the box takes those keys, and they are passed on to where the user types.
    */
   #takeAllKeys(): void {
     this.#around.x.send((client) => {
@@ -317,7 +325,7 @@ export class PageWindow {
     });
   }
 
-  /** To the window that it lies in. */
+  /** Passes an event on to the window that this one lies in. */
   #passOn({ rawData }: Pick<XEvent, "rawData">, mask: number): void {
     const event = Buffer.from(rawData);
     event.writeUInt32LE(this.#parent, 12);
@@ -325,7 +333,7 @@ export class PageWindow {
     this.#around.x.send((client) => client.SendEvent(this.#parent, 0, mask, event));
   }
 
-  /** The browser opens lists and tooltips where it believes its window to be. */
+  /** Tells the browser where its window is on the screen, as it opens lists and tooltips there. */
   async #tellPlace(): Promise<void> {
     const { x } = this.#around;
     const window = this.#window;
@@ -353,13 +361,13 @@ export class PageWindow {
     );
   }
 
-  /** For this window we are the window manager, whose answer a page in full screen waits for. */
+  /** Acts as the window manager of this window. A page in full screen waits for its answer. */
   async #manage({ message_type, data }: XEvent): Promise<void> {
     if (message_type !== (await this.#around.x.atom("_NET_WM_STATE"))) return;
     for (const state of data.slice(1, 3)) if (state) await this.#setState(state, STATE_CHANGES[data[0]!]);
   }
 
-  /** Without `on` it is turned over. The browser writes its first states itself. */
+  /** Without `on`, the state is turned over. The browser writes its first states itself. */
   #setState(state: number, on?: boolean): Promise<void> {
     // Of two changes at once, the later would bring back what the earlier has taken away.
     this.#lastState = this.#lastState.then(() => this.#changeState(state, on));
@@ -377,8 +385,8 @@ export class PageWindow {
 }
 
 /**
- * For a browser the pointer is still in its window when it has gone into one that lies there. What it was over would stay
- * lit, with its tooltip, so it hears that the pointer has left for elsewhere.
+ * To a browser, the pointer is still in its window when it has gone into another one that lies there. What it
+ * was over would stay lit, with its tooltip. So the browser is told that the pointer has left for elsewhere.
  */
 function leaving({ rawData }: XEvent): Pick<XEvent, "rawData"> {
   const event = Buffer.from(rawData);

@@ -11,11 +11,11 @@ import type { NewsOfPageWindows, ToPageWindows } from "./page-windows.ts";
 import type { Answer } from "./thread.ts";
 import { findWindow, parentOf } from "./window-hints.ts";
 
-/** The windows of one browser. All that it makes are kept off the screen, until one is asked for. */
+/** The windows of one browser. Each new one is kept off the screen until it is asked for. */
 interface Browser {
-  /** Any window of its own, by which the server tells whose another one is. */
+  /** The browser's first window. By it, the server tells whether another window is the same browser's. */
   first: number;
-  /** From the oldest to the newest, each with what ends the look-out for its title. */
+  /** Windows that nobody has asked for yet, the oldest first. `stop` ends the watch for their title. */
   free: Map<number, { isOnShelf: Promise<void>; stop(): void }>;
   asked: Set<{ title: string; take(window: number | null | Promise<number>): void }>;
 }
@@ -28,7 +28,7 @@ const pages = new Map<number, Promise<PageWindow | null>>();
 /** The windows that are still awaited, by the page that they are for. */
 const asked = new Map<number, { take(window: null): void }>();
 const HAS_NEW_OWNER = 1;
-/** The width of windows that the browser makes for itself, and never shows. One that shows a page begins at another. */
+/** The width of windows that the browser makes for itself. One for a page begins at another width. */
 const HELPER_WIDTH = 10;
 const TITLE_MS = 30_000;
 let appKeys: readonly KeyPattern[] = [];
@@ -56,8 +56,9 @@ async function followClipboard(x: XConnection): Promise<void> {
 }
 
 /**
- * Pages that nobody sees lie there. Only in a window that is shown does a page go on drawing, for the agent that uses it.
- * It is tiny, since a desktop like GNOME's keeps a picture of all of it. A page in it draws at its own size.
+ * Makes the window in which pages lie that nobody sees. A page only goes on drawing, for the agent that uses
+ * it, in a window that is shown. This one is tiny, since a desktop like GNOME's keeps a picture of all of it.
+ * A page in it draws at its own size.
  */
 function makeShelf(x: XConnection): number {
   const shelf = x.newId();
@@ -68,7 +69,7 @@ function makeShelf(x: XConnection): number {
   return shelf;
 }
 
-/** Lists and tooltips come without the window manager, and stay. */
+/** Whether a new window is a page's. Lists and tooltips come without the window manager, and stay. */
 const isPages = ({ overrideRedirect, width }: XEvent) => !overrideRedirect && width !== HELPER_WIDTH;
 
 async function putOnShelf({ x, shelf }: Surroundings, window: number): Promise<void> {
@@ -79,7 +80,8 @@ async function putOnShelf({ x, shelf }: Surroundings, window: number): Promise<v
     });
   x.send((client) => client.ChangeWindowAttributes(window, { overrideRedirect: 1 }));
   const isIn = parentOf(x, window);
-  // The window manager may have been told of it already, and would leave an empty frame.
+  // The window manager may know the window already, and would leave an empty frame. So it is told that the
+  // window is hidden.
   x.send((client) => {
     client.UnmapWindow(window);
     const unmapped = { name: "UnmapNotify", event: x.root, wid: window };
@@ -88,12 +90,13 @@ async function putOnShelf({ x, shelf }: Surroundings, window: number): Promise<v
   put();
   const frame = await isIn;
   if (!frame || frame === x.root) return;
-  // Before the manager ends its frame it hides the window, or puts it back onto the screen, wherever that is by now.
+  // Before the manager removes its frame, it hides the window or puts it back onto the screen. So the window
+  // is put on the shelf once more afterwards.
   await new Promise<void>((ended) => void x.watchEnd(frame, ended));
   put();
 }
 
-/** Until it is known whose page is in it. */
+/** Keeps a new window until it is known whose page is in it. */
 function keep(around: Surroundings, browser: Browser, window: number): void {
   const { x } = around;
   const isOnShelf = putOnShelf(around, window);
@@ -113,7 +116,8 @@ function keep(around: Surroundings, browser: Browser, window: number): void {
 async function match(x: XConnection, { free, asked }: Browser): Promise<void> {
   for (const [window, { isOnShelf, stop }] of free) {
     const title = String(await x.readProperty(window, "WM_NAME"));
-    // One that a page has opened has any title, and may get it late. Once all others are known, it is the oldest.
+    // A window that a page has opened may have any title, and may get it late. Once no window is awaited by
+    // its title, such a window is the oldest one.
     const hasNamed = [...asked].some((one) => one.title);
     const [oldest] = free.keys();
     const one = [...asked].find((ask) => (hasNamed ? ask.title === title : window === oldest));
@@ -130,9 +134,9 @@ async function findBrowser(around: Surroundings, id: number, name: string): Prom
   if (first === null) return false;
   const browser: Browser = { first, free: new Map(), asked: new Set() };
   browsers.set(id, browser);
-  // It only opens the others.
+  // The first window only opens the others.
   void putOnShelf(around, first);
-  // The server tells of this before it gives the browser's number to the next program that starts.
+  // The server reports this before it gives the browser's number to the next program that starts.
   x.watchEnd(first, () => {
     browsers.delete(id);
     for (const { take } of browser.asked) take(null);
@@ -156,7 +160,7 @@ async function takePage(message: ToPageWindows & { kind: "page" }): Promise<Page
   clearTimeout(limit);
   asked.delete(id);
   browser.asked.delete(ask);
-  // Whoever waited for it may have kept another one from being known.
+  // The request may have kept another window from being matched.
   void match(around.x, browser);
   if (window === null) return null;
   return new PageWindow(around, window, size, {

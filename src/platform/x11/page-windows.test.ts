@@ -20,7 +20,7 @@ test("a browser's first window stays away, also when its slow manager first give
   const [window, frame] = [browser.newId(), manager.newId()];
   browser.send((client) => client.CreateWindow(window, browser.root, 0, 0, 300, 200, 0, 0, 0, 0, {}));
   await browser.writeProperty(window, "WM_CLASS", { type: "STRING", format: 8, data: Buffer.from("pages") });
-  // The manager can frame it once the server has it.
+  // The manager can frame the window once the server has it.
   await browser.readProperty(window, "WM_CLASS");
 
   manager.send((client) => {

@@ -12,16 +12,16 @@ import { startThread } from "./thread.ts";
 export interface WindowPlace extends Rect {
   window: number;
   covers: Cover[];
-  /** What is pressed there is meant for the window under it. */
+  /** A press of the mouse there is meant for the window under it. */
   isBehind: boolean;
 }
 
 export type ToPageWindows =
-  /** A browser starts, the class of whose first window holds this name. */
+  /** A browser starts. The class of its first window contains this name. */
   | { kind: "browser"; id: number; name: string }
   /**
-   * Its window with this title holds a page. Without a title, it is the one that a page opens next. The size is that of the
-   * page until it is shown.
+   * Asks for the browser's window with this title, or without a title for the one that a page opens next. The
+   * page has this size until it is shown.
    */
   | { kind: "page"; id: number; browser: number; size: Size; title: string }
   | { kind: "show"; id: number; place: WindowPlace }
@@ -34,25 +34,25 @@ export type ToPageWindows =
   | { kind: "leave"; id: number; window: number };
 
 export type NewsOfPageWindows =
-  /** The user has pressed a button of the mouse in it. */
+  /** The user has pressed a button of the mouse in the page. */
   | { kind: "pressed"; id: number }
-  /** Escape was pressed in it, which leads out of full screen. */
+  /** Escape was pressed in the page, which leaves full screen. */
   | { kind: "escaped"; id: number }
-  /** The window that it lay in has taken it along. */
+  /** The page's window has ended along with the one that it lay in. */
   | { kind: "lost"; id: number }
   /** Something from a page of this browser is on the clipboard. */
   | { kind: "copied"; id: number }
   /** This browser has no windows any more. */
   | { kind: "ended"; id: number };
 
-/** Whatever is asked of it before it has come is done then. */
+/** The window of a page. What is asked of it before it is there is done once it is. */
 export interface PageWindow {
   readonly isThere: Promise<boolean>;
   /** Shows the page there, or moves it. Nothing of the window under it is drawn again. */
   show(place: WindowPlace): void;
   /** The page goes on unseen, at its last size. */
   hide(): void;
-  /** Gives it the keyboard, but for the keys of the app, or gives that back to the window it lies in. */
+  /** Gives the page the keyboard, but for the app's keys, or gives it back to the window around the page. */
   setKeyboard(on: boolean): void;
   /** A page that rests draws nothing. */
   setResting(on: boolean): void;
@@ -80,7 +80,7 @@ export interface PageWindows {
   /** Takes the pages out of a window that is about to close. */
   leave(window: number): Promise<unknown>;
   close(): void;
-  /** The thread has died. Whatever windows the browsers have or make now, nobody keeps them from the desktop. */
+  /** Resolves if the thread has died. Nothing then keeps the browsers' windows off the desktop. */
   readonly ended: Promise<void>;
 }
 

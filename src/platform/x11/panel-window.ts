@@ -30,7 +30,7 @@ const INPUT_OUTPUT = 1;
 const Z_PIXMAP = 2;
 const ABOVE = 0;
 const REVERT_TO_POINTER_ROOT = 1;
-/** In the place of a window: the keyboard is at whatever lies under the pointer. */
+/** Stands in the place of the window that has the keyboard: it is at whatever lies under the pointer. */
 const POINTER_ROOT = 1;
 /** Keys, buttons, the pointer's moves and its leaving, and the focus. */
 const EVENTS = 0x1 | 0x2 | 0x4 | 0x8 | 0x20 | 0x40 | 0x200000;
@@ -104,7 +104,7 @@ export async function createPanelWindow(
     applyShape();
   }
 
-  /** Clicks on the margins go through. Without a compositor the margins would be black, so they are cut away. */
+  /** Clicks on the margins go through. Without a compositor the margins would be black, so they are cut. */
   function applyShape(): void {
     if (!size) return;
     const outline = isComposited ? [[0, 0, size.width, size.height]] : solid;
@@ -124,7 +124,8 @@ export async function createPanelWindow(
   }
 
   function hide(): void {
-    // When a program that is on no X server had the keyboard, no window here did, and the window manager gives it back.
+    // If the keyboard was with a program that is on no X server, no window here had it. The window manager
+    // then gives it back.
     if (formerFocus) void giveKeyboardBack(formerFocus);
     forgetFormerFocus();
     isShown = false;
@@ -200,7 +201,7 @@ export async function createPanelWindow(
   };
 }
 
-/** Where nobody blends a window with what lies behind it, the half-clear pixels of a round corner would be nearly black. */
+/** Pixels for a display without a compositor, where the half-clear ones would be nearly black. */
 export function unblended(pixels: Buffer): Buffer {
   const full = Buffer.from(pixels);
   for (let at = 0; at < full.length; at += 4) {
@@ -212,7 +213,10 @@ export function unblended(pixels: Buffer): Buffer {
   return full;
 }
 
-/** What is at least half opaque, as [x, y, width, height]. Rows that are alike share their rectangles. */
+/**
+ * The parts of a picture that are at least half opaque, as [x, y, width, height]. Rows that are alike share
+ * their rectangles.
+ */
 export function solidRectangles({ width, height, pixels }: Picture): number[][] {
   const all: number[][] = [];
   let above: number[][] = [];

@@ -2,7 +2,7 @@
 import { extname, join } from "node:path";
 import { Worker } from "node:worker_threads";
 
-/** What a thread says to a question, by that one's id. All else that it says is news. */
+/** A thread's answer to a question, with that question's id. All else that the thread says is news. */
 export interface Answer<Value> {
   id: number;
   answer: Value;

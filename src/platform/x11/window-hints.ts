@@ -26,7 +26,10 @@ export async function listWindows(x: XConnection): Promise<number[]> {
   return Array.from({ length: list.length / 4 }, (_, at) => list.readUInt32LE(at * 4)).reverse();
 }
 
-/** Whoever gives a window's keyboard on asks first, since the user may have gone to another program with it. */
+/**
+ * Whether a window has the keyboard. To be asked before that is given to another one, since the user may have
+ * gone to another program.
+ */
 export async function hasKeyboard(x: XConnection, window: number): Promise<boolean> {
   const holder = await x.request<{ focus: number }>((client, done) => client.GetInputFocus(done));
   return holder?.focus === window;
@@ -37,8 +40,8 @@ export async function hasWindowManager(x: XConnection): Promise<boolean> {
 }
 
 /**
- * Waits for such a window, and finds a new one as a rule before it is on the screen. Null when none comes, when no
- * window manager lists it, and once `givenUp` says so.
+ * Waits for a window that `isWanted` accepts. A new one is usually found before it is on the screen. Null
+ * when none comes in time, and when `givenUp` is aborted.
  */
 export function findWindow(
   x: XConnection,
@@ -61,7 +64,7 @@ export function findWindow(
       for (const window of await listWindows(x)) if (await look(window)) return;
     }
 
-    /** Its owner says what it is only after it has made it. */
+    /** A program tells what a window is only after it has made it, so these properties are watched. */
     function watch(window: number): void {
       for (const name of ["WM_CLASS", "WM_WINDOW_ROLE"])
         watches.push(x.watchProperty(window, name, () => void look(window)));
@@ -77,8 +80,9 @@ export function findWindow(
 }
 
 /**
- * Keeps a window off the screen and out of the taskbar. One that is not there yet comes without its window manager and
- * without a shape. A minimised one is unmapped already, so the manager is told.
+ * Keeps a window off the screen and out of the taskbar. If it isn't shown yet, it will come without the
+ * window manager and without a shape. If it is minimised, it is hidden already, so the manager has to be
+ * told.
  */
 export async function withdrawWindow(x: XConnection, window: number): Promise<void> {
   const shape = await x.extension("shape");
@@ -91,8 +95,8 @@ export async function withdrawWindow(x: XConnection, window: number): Promise<vo
 }
 
 /**
- * Takes a window that was only just made to where nothing is shown. It asks the server nothing first, since its owner is
- * about to show it. The answer puts it back.
+ * Moves a window that was only just made to where nothing is shown. It asks the server nothing first, since
+ * the window's program is about to show it. The answer puts the window back.
  */
 export function putAside(
   x: XConnection,
@@ -103,14 +107,14 @@ export function putAside(
     client.CreateWindow(holder, x.root, 0, 0, 1, 1, 0, AS_PARENT, AS_PARENT, AS_PARENT, {
       overrideRedirect: 1,
     });
-    // The server would end the window with its holder, should this connection break.
+    // If this connection breaks, the server would otherwise end the window along with its holder.
     client.ChangeSaveSet(1, window);
     client.ReparentWindow(window, holder, left, top);
   });
   return async () => {
     const [parent, place] = await Promise.all([parentOf(x, window), placeOf(x, window)]);
     x.send((client) => {
-      // A slow window manager may have taken it out of there meanwhile.
+      // A slow window manager may have taken the window out of the holder meanwhile.
       if (place && parent === holder) client.ReparentWindow(window, x.root, place.xPos, place.yPos);
       client.ChangeSaveSet(0, window);
       client.DestroyWindow(holder);
@@ -133,7 +137,7 @@ export function coverWindow(x: XConnection, window: number, colour: string): () 
       backgroundPixel,
     });
     client.MapWindow(cover);
-    // What the cover leaves behind shows this until the owner has drawn it again.
+    // The window shows this colour once the cover is gone, until its program has drawn it again.
     client.ChangeWindowAttributes(window, { backgroundPixel });
   });
   return () => x.send((client) => client.DestroyWindow(cover));
@@ -142,7 +146,7 @@ export function coverWindow(x: XConnection, window: number, colour: string): () 
 /** What the browser calls a window whose page has no title yet: by its address, with or without the scheme. */
 const ADDRESS = /^(_?text\/html|data:|about:|[\w.-]+\.invalid\b)/;
 
-/** Puts this title in the place of an address, now and later, until the answer is called. */
+/** Puts this title in the place of an address, now and at each change, until the answer is called. */
 export function correctTitle(x: XConnection, window: number, title: string): () => void {
   const stops = ["WM_NAME", "_NET_WM_NAME"].map((property) => {
     async function correct(): Promise<void> {
@@ -158,8 +162,9 @@ export function correctTitle(x: XConnection, window: number, title: string): () 
 }
 
 /**
- * Keeps a window that is not on the screen yet from the window manager, until the answer is called. Its owner may show it
- * meanwhile: then it appears at that moment, and the manager hears what else it was asked.
+ * Keeps a window that is not on the screen yet from the window manager, until the answer is called. If its
+ * program shows it meanwhile, it appears when it is let go, and the manager then hears what else it was
+ * asked.
  */
 export async function holdBack(x: XConnection, window: number): Promise<() => Promise<void>> {
   const [parent, place] = await Promise.all([parentOf(x, window), placeOf(x, window)]);
@@ -171,8 +176,8 @@ export async function holdBack(x: XConnection, window: number): Promise<() => Pr
   return async () => {
     const stateAtom = await x.atom("_NET_WM_STATE");
     stop();
-    // Asked only once it is there, the manager would show a maximised window in its smaller size first. The browser
-    // sometimes misses the change, and leaves a strip empty.
+    // These states are set before the window appears. Otherwise the manager would show a maximised window in
+    // its smaller size first. The browser sometimes misses that change, and leaves a strip empty.
     const states = asked
       .filter(({ message_type, data }) => message_type === stateAtom && data[0] === ADD_STATE)
       .flatMap(({ data }) => data.slice(1, 3).filter(Boolean));
@@ -189,8 +194,8 @@ export async function holdBack(x: XConnection, window: number): Promise<() => Pr
 }
 
 /**
- * A slow manager hears only now that its owner has shown a window. It finds that taken away, and gives it up, unseen: for
- * good, were it not asked again.
+ * Makes sure that the window manager looks after the window. A slow one only hears now that the window was
+ * shown, doesn't find it, and would give it up for good, unseen.
  */
 async function keepListed(x: XConnection, window: number, isThere: () => boolean): Promise<void> {
   for (let times = 0; times < KEEP_TIMES; times++) {
@@ -219,7 +224,10 @@ export function keepAbove(x: XConnection, window: number, parent: number): Promi
   return x.writeProperty(window, "WM_TRANSIENT_FOR", { type: "WINDOW", format: 32, data: cardinals(parent) });
 }
 
-/** One picture in several sizes. The owner writes its own as the page changes, so this takes its place each time. */
+/**
+ * Gives a window this icon, one picture in several sizes. Its program writes its own as the page changes, so
+ * this replaces it each time.
+ */
 export function keepIcon(x: XConnection, window: number, icon: IconPixels[]): () => void {
   const argb = ({ rgba }: IconPixels) =>
     Array.from({ length: rgba.length / 4 }, (_, pixel) => {
@@ -240,7 +248,7 @@ export function keepIcon(x: XConnection, window: number, icon: IconPixels[]): ()
   return x.watchProperty(window, "_NET_WM_ICON", correct);
 }
 
-/** `size` is in pixels. The owner writes its own hints anew as the window changes, so they are corrected each time. */
+/** In pixels. The window's program writes its own hints at each change, so they are corrected each time. */
 export function keepMinimumSize(x: XConnection, window: number, { width, height }: Size): () => void {
   async function correct(): Promise<void> {
     const found = await x.readProperty(window, "WM_NORMAL_HINTS");

@@ -9,7 +9,7 @@ declare module "x11" {
   export interface XEvent {
     name: string;
     wid: number;
-    /** Of a new window. */
+    /** For a new window: the window that it lies in. */
     parent: number;
     /** Of a new window: no window manager looks after it. */
     overrideRedirect: boolean;
@@ -28,7 +28,7 @@ declare module "x11" {
     detail: number;
     /** The event as it came. */
     rawData: Buffer;
-    /** Of something that is copied: the clipboard, and the window that has it. */
+    /** When something was copied: the clipboard, and the window that has it. */
     selection: number;
     owner: number;
     /** Of a message from one program to another. */

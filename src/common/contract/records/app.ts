@@ -143,7 +143,7 @@ export interface FaqEntry {
   cat?: string;
   q: string;
   a: string;
-  /** It speaks of something that not every computer has. */
+  /** What the answer speaks of, if not every computer has it. */
   needs?: "dictation" | "macOS dictation" | "support team";
 }
 
@@ -204,7 +204,7 @@ export type UpdateStage = "downloading" | "ready" | "preparing" | "installing";
 export interface UpdateStep {
   stage: UpdateStage;
   version: string;
-  /** It restarts the app once agents, reviews and recordings are done. */
+  /** The update restarts the app once agents, reviews and recordings are done. */
   waitsForWork?: boolean;
 }
 

@@ -121,7 +121,10 @@ export interface MeetingSighting {
   id: string;
   app: string;
   label: string;
-  /** x, y, width and height on the screen; missing when only a holder of the microphone was seen. */
+  /**
+   * x, y, width and height of the call's window on the screen. Missing when the backend only saw that an app
+   * uses the microphone.
+   */
   bounds?: [x: number, y: number, width: number, height: number];
   mic_key?: string;
 }
@@ -166,14 +169,14 @@ export interface FocusRectEvent extends Partial<Rect> {
 }
 
 /**
- * A type this app doesn't know yet; pages receive it all the same. One word stands for all of them here:
- * were it `string`, comparing `type` with a known type would no longer leave just that event.
+ * An event of a type that this app doesn't know yet. Pages receive it all the same. One made-up word stands
+ * for all such types, since `string` would keep the compiler from telling the known events apart by `type`.
  */
 export interface UnlistedEvent {
   type: "unlisted";
 }
 
-/** Nudges at all, their card, and their tone. */
+/** Whether there are nudges at all, whether they show a card, and whether they play a sound. */
 export interface NotificationSwitches {
   enabled: boolean;
   popup: boolean;

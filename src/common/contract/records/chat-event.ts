@@ -3,25 +3,28 @@ import type { ChatMessage, ReviewLog, ReviewScope } from "./chat-message.ts";
 import type { WaitItem } from "./chat-work.ts";
 
 /**
- * What holds in a chat until the next news of its kind, and for the most part no longer than the turn. A page that begins to
- * listen is told all of it (`main/chats/chat-states.ts`).
+ * What a chat is doing. Each state holds until the next event of its kind, and most end with the turn. A page
+ * that begins to listen is told all of them (`main/chats/chat-states.ts`).
  */
 export interface ChatStates {
-  /** A turn began, or (0) ended. */
+  /** When the running turn began, or 0 once it has ended. */
   activity: { startedAt: number };
-  /** All that the running turn has streamed and not saved, in the place of what a page has heard of it. */
+  /**
+   * All text that the running turn has streamed and not yet saved. It replaces what a page has gathered from
+   * `delta` events.
+   */
   streamed: StreamedText;
   /** What the app does before the agent runs; empty when that is over. */
   working: { text: string };
-  /** The tool call of this row has begun or is over. Only of CLIs that tell both. */
+  /** Whether this row's tool call is running. Sent only for CLIs that tell both its beginning and its end. */
   "tool-runs": { messageId: string; running: boolean };
   /** The turn's running totals. */
   "usage-live": { input: number; output: number };
-  /** The model is idle and only a job runs, or no longer. */
+  /** Whether the model is idle because the turn only waits for a job. */
   "job-wait": { waiting: boolean };
-  /** Its agent waits for an answer to a card, or goes on. */
+  /** Whether the chat's agent waits for the user's answer to a card. */
   "asks-user": { waiting: boolean };
-  /** A job that its turn left running started or stopped. */
+  /** Whether a job is still running that the chat's turn has left behind. */
   "job-running": { running: boolean };
   "background-wait": { items: WaitItem[] };
   /** `anchorId` is the closing message of the turn under review. */
@@ -39,7 +42,10 @@ interface ChatHappenings {
   delta: { channel: "text" | "thinking"; text: string };
   titled: { title: string };
   renamed: { agentName: string };
-  /** A phone chose some of them. A page would send its own with the next message, and so take the choice back. */
+  /**
+   * Some of the settings were chosen on a phone. A page must take them over: with the next message it would
+   * otherwise send its own, and undo the choice.
+   */
   "settings-chosen": { settings: ComposerSettings };
   /** A line under the composer. With `until`, a time, it is about the chat's login and not only about this message. */
   note: { text: string; until?: number };

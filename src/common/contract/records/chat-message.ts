@@ -34,7 +34,10 @@ interface Assistant extends Saved {
 export interface Attachment {
   path: string;
   name: string;
-  /** A second name of the file in plain letters, for an agent whose model would misspell the path. It lasts a day. */
+  /**
+   * A second path to the same file in plain letters, for an agent whose model would misspell the real one. It
+   * works for a day.
+   */
   plainPath?: string;
 }
 
@@ -81,7 +84,10 @@ export interface ToolMessage extends Assistant {
   planCall?: true;
   /** The call was not allowed, and never ran. */
   refused?: true;
-  /** Its end wasn't told yet. Once the turn is over, nobody knows whether it finished. Only the saved row has this. */
+  /**
+   * The CLI hasn't told yet that the call has ended. If this is still set after the turn, nobody knows
+   * whether the call finished. Only the saved row has this field.
+   */
   running?: true;
   edit?: EditDiff;
 }
@@ -94,7 +100,7 @@ export interface HelperMessage extends Assistant {
   done?: boolean;
   /** How it ended, when it did not complete. */
   failed?: string;
-  /** Its turn ended without an answer from it. */
+  /** The turn ended before the helper had answered. */
   stranded?: boolean;
   durationMs?: number;
   tools?: number;
@@ -120,25 +126,25 @@ export interface ErrorMessage extends Assistant {
   limit?: LimitFacts;
   /** The CLI whose login is gone. */
   signedOut?: AgentCli;
-  /** The maker of models that alone has refused its key. */
+  /** The maker of models that has refused its key, if the CLI has a key for each. The others still work. */
   refusedBy?: string;
   /** The CLI's process died in the middle of the turn. */
   crash?: { cli: AgentCli; lastWords: string };
-  /** It names background agents that ended with the app. The chat's agent is told so too. */
+  /** The row names background agents that ended with the app. The chat's agent is told so too. */
   agentsCut?: true;
-  /** It is over, or a later row says it better, so it is not drawn. */
+  /** The trouble is over, or a later row says it better. The row is then not drawn. */
   resolved?: boolean;
 }
 
 /** The agent CLI ran out of usage, and no other login was left. */
 export interface LimitFacts {
   cli: AgentCli;
-  /** The maker of models that alone has set the limit. */
+  /** The maker of models that has set the limit, if the CLI has a key for each. The others still work. */
   maker?: string;
   resetText: string;
   /** The service was only busy for a moment. */
   transient: boolean;
-  /** The CLIs that are out already. */
+  /** All CLIs that have run out by now. The chat isn't offered to go on with them. */
   spent: AgentCli[];
 }
 
@@ -147,11 +153,11 @@ export interface ClosingMessage extends Assistant {
   kind: "meta";
   /** Stop, steering or a quit cut the turn short. */
   stopped?: true;
-  /** It was the quit. A crash leaves no closing row. */
+  /** A quit cut the turn short. A crash leaves no closing row. */
   byQuit?: true;
   usage?: TokenUsage;
   durationMs?: number;
-  /** After a job's or helper's report: the whole turn since the user's message, where the others are this run's. */
+  /** Set after a job's or helper's report: the totals since the user's message. The others are this run's. */
   turn?: { durationMs: number; usage: Partial<TokenUsage> };
   model?: TurnModel;
   login?: { cli: AgentCli; id: string; account?: string };
@@ -178,7 +184,7 @@ export interface TurnModel {
   auto?: true;
   autoReason?: string;
   autoMs?: number;
-  /** It could not choose, and the chat's last model ran. */
+  /** Auto could not choose a model, so the chat's last one ran. */
   autoKept?: true;
 }
 
@@ -202,7 +208,7 @@ export interface ReviewMessage extends Assistant {
   work?: ReviewWork;
   usage?: TokenUsage;
   model?: TurnModel;
-  /** It was run again. */
+  /** The user has had the review run again, in a row of its own. */
   retried?: boolean;
 }
 
@@ -223,7 +229,7 @@ export interface ReviewIssue {
 /** What a reviewer thought, wrote and ran, the newest part. */
 export interface ReviewLog {
   entries: ({ k: "think" | "say"; t: string } | { k: "tool"; name: string; detail: string })[];
-  /** Characters let go from the front. */
+  /** How many characters were dropped from the front. */
   dropped: number;
   tools: number;
 }
@@ -278,9 +284,9 @@ export interface ApprovalCard {
   cwd?: string;
   /** `text` is a ready diff. */
   diffs?: { path: string; old?: string; new?: string; text?: string }[];
-  /** It is too long to be shown whole, so nobody can say yes to it. */
+  /** The request is too long to be shown whole, so nobody can say yes to it. */
   isCut?: true;
-  /** The agent can take an approval for this chat, and what that means with it. */
+  /** The agent can take a yes that holds for the whole chat. `sessionHint` says what that means with it. */
   canSession: boolean;
   sessionHint?: string;
   /** What exactly is allowed then, such as `git push origin main`. */
@@ -320,7 +326,7 @@ export interface EditDiff {
     more: number;
   }[];
   moreFiles: number;
-  /** The paths of those further files, which still count as the turn's own. */
+  /** The paths of the files that `moreFiles` counts. They still count as changed by the turn. */
   morePaths?: string[];
 }
 

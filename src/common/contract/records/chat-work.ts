@@ -34,7 +34,7 @@ export interface HelperAgentView {
   tokenBasis: "processed" | "new";
   tools: number;
   activity: string;
-  /** Its turn waits on it. */
+  /** The turn that started it waits for it. */
   foreground: boolean;
   /** The chat row that shows it; empty when there is none. */
   messageId: string;
@@ -58,7 +58,7 @@ export interface WaitItem {
   name: string;
   shell: boolean;
   startedAt: number;
-  /** It ended, and its result is still to be reported. */
+  /** The agent or command has ended, and its result is still to be reported. */
   report?: true;
 }
 
@@ -117,7 +117,7 @@ export interface RunningJob {
   progress?: JobProgress;
 }
 
-/** How far a job has got. Without a line, only what the summaries of its output have cost. */
+/** How far a job has got. Without `text`, it only tells what the summaries of the job's output have cost. */
 export interface JobProgress {
   text?: string;
   /** The job's own count, its last output, a model's summary, or a remark of the app. */

@@ -23,7 +23,7 @@ export interface ComposerSettings {
   /** Empty: the model's own default. */
   effort: EffortLevel | "";
   reviewerEffort: EffortLevel | "";
-  /** Of one role's fast and ultrafast at most one is on. */
+  /** Of `fast` and `ultrafast` at most one is on, and the same goes for the reviewer's. */
   fast: boolean;
   reviewerFast: boolean;
   ultrafast: boolean;
@@ -74,7 +74,10 @@ export interface ChatRecord extends ChatFacts {
   messages: ChatMessage[];
   /** False keeps its turns from full access whatever the approval level says. */
   fullPermissions: boolean;
-  /** As its session was prepared. Never handed to a run as it stands: the file may have been written by anybody. */
+  /**
+   * The variables that the chat's session was prepared with. No run gets them unchecked, since anybody may
+   * have written the chat's file.
+   */
   env: Record<string, string>;
   /** Other source folders of the project that the agent may read and edit. */
   extraDirs: string[];
@@ -90,17 +93,23 @@ export interface ChatRecord extends ChatFacts {
 
   /** The CLI's own thread the chat is on; empty before the first answer. */
   sessionId: string;
-  /** Every thread the chat has had, by the CLI, "|" and the login, and "|" and its `threadAside` where it has that. */
+  /** Every thread that the chat has had, by `cli|login`, or by `cli|login|aside` with a `threadAside`. */
   threads: Record<string, string>;
-  /** The login that thread lies in. It matters when the chat is pinned to none and the active one changes. */
+  /**
+   * The login that the chat's thread belongs to. It is needed when the chat is pinned to no login, and
+   * another one has become active.
+   */
   threadLogin?: string;
-  /** What may be done on that thread, while work with other rights holds the login's first one. Empty for the first. */
+  /**
+   * Empty while the chat is on its login's first thread. When work in the background holds that thread with
+   * other rights, the chat is on a second one, and this names the rights of the turns there.
+   */
   threadAside?: string;
-  /** What each thread knows, by the same key. */
+  /** What each thread knows, by the same key as in `threads`. */
   knowledge?: Record<string, ThreadKnowledge>;
   /** The last running total each thread reported, by thread id. */
   usageTotals?: Record<string, TokenUsage>;
-  /** The window is the CLI's own figure, not one read from the model's name. */
+  /** `contextWindow` is the CLI's own figure, not one read from the model's name. */
   contextWindowMeasured?: boolean;
 
   /** The last written summary for export, and what it was made from. */
@@ -110,9 +119,9 @@ export interface ChatRecord extends ChatFacts {
   contextNote: string;
   contextNoteThrough: number;
   contextNoteAt: number;
-  /** The choice id of the model that wrote it, or "user". */
+  /** The choice id of the model that wrote the note, or "user". */
   contextNoteBy: string;
-  /** The note waits for the moment between two turns when the thread is replaced. */
+  /** The note is ready. Between two turns, the chat moves to a fresh thread that starts from it. */
   contextSwapReady: boolean;
   /** The note as older versions kept it, read while `contextNote` is empty. */
   compactSummary: string;
@@ -125,8 +134,9 @@ export interface ChatRecord extends ChatFacts {
   /** What edits of sent messages removed; the latest three. */
   rewound?: Rewind[];
   /**
-   * How often each entry has left this chat and come back to it, by the user's will, in all. An odd number means that it
-   * is out, and then no other version of the file brings it back. See `main/chats/disk/chat-versions.ts`.
+   * How often the user has taken each entry out of this chat or brought it back, both counted together. With
+   * an odd number the entry is out, and no other version of the file brings it back. See
+   * `main/chats/disk/chat-versions.ts`.
    */
   cuts?: Record<string, number>;
 
@@ -144,10 +154,10 @@ export interface ChatRecord extends ChatFacts {
 /** All of a chat that somebody has said or written. */
 export type ChatEntries = Pick<ChatRecord, "messages" | "sideAnswers" | "savedAnswers" | "notes" | "notesAt">;
 
-/** A chat's talk as it once was. */
+/** What a chat had said at the time when another one was forked. */
 export interface KeptTalk {
   name: string;
-  /** What an agent is told of it. A page gets it only of a chat that came with the project's folder. */
+  /** The conversation as an agent is told it. A page only gets it in chats that came with the project. */
   text: string;
 }
 
@@ -160,9 +170,9 @@ export interface Rewind {
 
 /** What the agent's thread knows of its chat. It counts only once the agent has shown that it read the words. */
 export interface ThreadKnowledge {
-  /** The thread it is about. Nothing of it holds for the one that takes its place. */
+  /** The thread that this is about. A thread that takes its place knows none of it. */
   sessionId: string;
-  /** The id of the last message of the user's that it knows, with all before it. Empty for none. */
+  /** The id of the user's last message that the thread knows, along with all before it. Empty for none. */
   heardThrough: string;
   /** What each participant has told it, by the participant's name: digests of lines, ids or stamps. */
   told: Record<string, string[]>;
@@ -204,7 +214,10 @@ export interface ChatIndexRow extends ChatFacts {
   lastAt: number;
   question: string;
   lastLine: string;
-  /** While its newest turn has no end, when that was last heard of; else 0. A running turn has none either. */
+  /**
+   * The time of the last message if the newest turn isn't finished: it still runs, or the end of the app cut
+   * it off. Else 0.
+   */
   unfinishedAt: number;
   /** An answer newer than this is unread. */
   readAt: number;
@@ -259,7 +272,10 @@ export type TurnOutcome = (
   | ({
       ok: true;
       error?: "";
-      /** A job of the agent's runs on, but it needs the user first. What waits in the queue is no answer to that. */
+      /**
+       * The agent needs the user before it can go on, though one of its jobs still runs. A message that was
+       * already in the queue is no answer to that.
+       */
       waitingForUser?: true;
       /** The app answered the message itself. */
       command?: "context";
@@ -273,9 +289,12 @@ export type TurnOutcome = (
   refused?: true;
   /** Refused because the chat is answering. */
   busy?: true;
-  /** A report or a run by the clock was refused because another agent or login than the one at work would be handed the chat. */
+  /**
+   * A report or a scheduled run was refused, because the chat has moved to another agent or login. Only a
+   * message of the user's hands the conversation over to that.
+   */
   moved?: true;
-  /** Refused until the user has said whether agents use these. */
+  /** Refused until the user has said whether agents may use these settings of the folder. */
   brings?: BroughtSettings;
   waitingForUser?: true;
 };
@@ -308,7 +327,7 @@ export interface SideAnswer {
   answeredAt: number;
 }
 
-/** Where a message goes that was put to such a run: it has its answer, or it is for the agent. */
+/** What a side answer's run made of a message: it answered it, or left it to the chat's agent. */
 export type SideReply =
   | { ok: true; route: "answer"; text: string; model: string; error: "" }
   | { ok: true; route: "queue"; model: string; error: string }

@@ -178,7 +178,7 @@ export interface Skill {
   name: string;
   description: string;
   sources: SkillSource[];
-  /** Each source's file of it. A skill built into its CLI has none. */
+  /** The skill's file from each source. A skill built into its CLI has none. */
   paths: Partial<Record<SkillSource, string>>;
   /** The CLIs that load it themselves. The others are given the file. */
   native: AgentCli[];

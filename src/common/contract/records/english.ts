@@ -46,12 +46,12 @@ export interface OverlayState {
 }
 
 export interface WordQuestion {
-  /** The overlay's own count. */
+  /** A number that the overlay counts up, to match each answer with its request. */
   requestId: number;
   word: string;
   line: string;
   start: number;
-  /** The lines around it. */
+  /** The caption lines around the word's own. */
   context: string[];
   videoId: string;
   title: string;

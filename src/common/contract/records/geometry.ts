@@ -1,4 +1,4 @@
-/** Places and sizes in whole or broken points, with the corner at the top left. */
+/** Places and sizes in points, which may be fractions. They count from the top left corner. */
 export interface Point {
   x: number;
   y: number;

@@ -44,7 +44,7 @@ export interface TurnFile
   full: string;
 }
 
-/** In the order of the screen, each with its label. */
+/** The groups of artifacts with their labels, in the order in which they are shown. */
 export const ARTIFACT_GROUPS = {
   answers: "Saved answers",
   documents: "Documents",
@@ -111,7 +111,7 @@ export interface ArtifactFolder {
 
 export interface NotificationItem {
   id: string;
-  /** Where it leads: a chat, or the schedule of a run that has none. The other one is empty. */
+  /** What a click opens: a chat, or the schedule of a run that has no chat. The other id is empty. */
   chatId: string;
   scheduleId: string;
   title: string;

@@ -12,7 +12,7 @@ export type NativeTab = {
       kind: "browser";
       url?: string;
       partition?: string;
-      /** Where the chat works in whose place the tab stands. */
+      /** The folder in which the chat works that the tab was opened beside. */
       folder?: string;
     }
   | { kind: "pdf"; path: string }
@@ -34,14 +34,15 @@ export interface NativePageState {
   loading?: boolean;
   canGoBack?: boolean;
   canGoForward?: boolean;
-  /** Its files have changed, and it was not loaded again because the user has filled something in. */
+  /** The page's files have changed, and it was not loaded again because the user has filled something in. */
   isOld?: boolean;
   error?: string;
 }
 
 /**
- * A tab moved into a window of its own, or came back with what it takes to make it anew. With a `place`, it comes from a
- * dashboard that has crashed, and stood there.
+ * A tab has moved into a window of its own, or has come back with what it takes to open it again. `place` is
+ * only set for a dashboard that follows a crashed or closed one: the key of the place that the tab belonged
+ * to.
  */
 export type TabWindowChange =
   | { id: string; open: true }
@@ -91,7 +92,7 @@ export type PreviewFileKind =
   | "text"
   | "unsupported";
 
-/** A file as read. An edit is saved only over the file it was made on. */
+/** Tells one version of a file from another. An edit is saved only over the version that it was made on. */
 export interface FileStamp {
   size: number;
   mtimeMs: number;
@@ -153,7 +154,7 @@ export type PreviewFileAnswer = (
   | ({ ok: true } & PreviewFile)
   | { ok: false; code?: "missing" | "not_file" | "too_large" | "unreadable"; error: string }
 ) & {
-  /** Differs once the file was written, or another commit has changed what is new in it. */
+  /** Changes when the file is written, and with each new commit, which may change its diff. */
   version?: string;
 };
 
@@ -177,7 +178,7 @@ export type SlidesPdfAnswer =
       ok: false;
       code: "missing" | "not_file" | "not_a_deck" | "no_converter" | "timeout" | "not_allowed" | "failed";
       error: string;
-      /** What the app printed. */
+      /** What the converter printed. */
       detail?: string;
       converter?: SlidesConverter;
     };
@@ -197,7 +198,7 @@ export interface DevServer {
 
 export interface DevServerList {
   servers: DevServer[];
-  /** Where what the folder knows comes from: the launch file, the package's scripts, or nowhere. */
+  /** Where the list of servers was found: in the launch file, in the package's scripts, or nowhere. */
   source: "launch" | "package" | "";
 }
 
@@ -212,7 +213,7 @@ export interface DevServerState {
   status: "starting" | "running" | "error" | "stopped";
   port: number | null;
   url: string;
-  /** A server that runs has one from when it is overdue until it answers. */
+  /** A running server has an error too while it is overdue, until it answers. */
   error: string;
   /** The end of its output, with an error. */
   log: string;

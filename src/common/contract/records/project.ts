@@ -104,7 +104,7 @@ export interface GlobalMemory {
   conventions: string[];
   traps: string[];
   graduatedDecisions: string[];
-  /** Those of the lines that the user wrote. */
+  /** Which of the lines the user has written. */
   typed?: string[];
   retired: RetiredNote[];
   updatedAt: number;
@@ -164,7 +164,7 @@ export interface CompactSpace {
 }
 
 export interface Place {
-  /** The project id; inside a row that and "/wt:" and the row id; elsewhere that and "/dir:" and the folder. */
+  /** `<project>`; in a worktree row `<project>/wt:<row>`; in any other folder `<project>/dir:<folder>`. */
   key: string;
   projectId: string;
   /** The top-level project above it, whose cookie store `partition` names. */

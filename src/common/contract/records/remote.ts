@@ -3,7 +3,7 @@
 import type { ChatMessage } from "./chat-message.ts";
 import type { EffortLevel } from "./clis.ts";
 
-/** A chat's settings, as far as a phone sees and changes them. Empty names none. */
+/** A chat's settings, as far as a phone sees and changes them. An empty text stands for none. */
 export interface PhoneSettings {
   coderChoiceId: string;
   reviewerChoiceId: string;
@@ -80,7 +80,7 @@ export interface LiveText {
   activity: string;
 }
 
-/** The id names the command for good: sent again after a lost answer, it isn't run again. */
+/** A phone that got no answer sends its command again with the same `requestId`, and it isn't run twice. */
 export type PhoneCommand = { requestId: string } & (
   | { action: "send"; chatId: string; text: string }
   | { action: "stop"; chatId: string }

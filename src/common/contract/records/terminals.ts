@@ -46,7 +46,7 @@ export interface AgentTerminal {
   /** In the CLI's own word ("busy", "idle", "waiting" ...); empty until its log was found. */
   agentStatus: string;
   agentWorking: boolean;
-  /** The latest news of it. */
+  /** The latest news of the agent's review. */
   review: TerminalReview | null;
   /** Sentences for the user about how the session was prepared. */
   notes: string[];

@@ -54,7 +54,7 @@ export interface TurnChangesRecord {
   source: TurnChangesSource;
   /** The folder the turn ran in; relative paths are taken from it. */
   folder: string;
-  /** Where the project lay, by the app's name and by git's. It may have been moved since. */
+  /** Where the project folder was then, as the app and as Git wrote its path. It may have moved since. */
   projectAt?: string[];
   files: RecordedFile[];
 }

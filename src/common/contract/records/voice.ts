@@ -174,9 +174,9 @@ export interface ReminderAnswers {
   add: Answer<{ when: string; say: string }>;
   list: Answer<{ count: number; reminders: { text: string; when: string }[] }>;
   cancel: { ok: true; cancelled: unknown } | (Refusal & { matches?: string[] });
-  /** Those that came due while nobody was talking. Each is told once. */
+  /** The reminders that came due while nobody was talking. Each is told once. */
   unheard: Answer<{ reminders: { text: string; dueAt: string }[] }>;
-  /** The talk ended before those could be said, so the next one is told them again. */
+  /** The talk ended before the reminders of `unheard` could be said, so the next talk is told them again. */
   unsaid: { ok: true };
 }
 

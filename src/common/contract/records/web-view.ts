@@ -1,7 +1,7 @@
 /** What travels between a page of another site and the element that shows it. Places are in that page's pixels. */
 import type { Point, Rect } from "./geometry.ts";
 
-/** Here and below, the names are those of the DOM's events, so that rules take either. */
+/** These fields, and those below, have the names of the DOM's events, so that a rule can be given either. */
 export interface Modifiers {
   altKey: boolean;
   ctrlKey: boolean;
@@ -72,7 +72,7 @@ export interface ViewOption {
 
 export type ViewPicker = { rect: Rect } & (
   | { kind: "select"; options: ViewOption[] }
-  /** For a field that somebody types into. None closes the list. */
+  /** Suggestions for a text field. An empty list closes the menu. */
   | { kind: "suggestions"; suggestions: { value: string; label: string }[] }
   /** A date, a time or a colour. */
   | { kind: "field"; type: string; value: string; min: string; max: string; step: string }
@@ -80,7 +80,7 @@ export type ViewPicker = { rect: Rect } & (
 
 /** Something of the app's that lies over a page. */
 export interface Cover extends Rect {
-  /** That of its corners. */
+  /** The radius of its corners. */
   radius: number;
 }
 
@@ -121,5 +121,8 @@ export type ViewOutput =
   | { kind: "left" }
   | { kind: "unused-key"; key: UnusedKey };
 
-/** A letter that was pressed with Control or Command. A page comes first with it, and then the app, as in a browser. */
+/**
+ * A letter that was pressed with Control or Command, and that the page made no use of. Only then does the app
+ * act on it, as a browser would.
+ */
 export type UnusedKey = "l" | "t";

@@ -1,6 +1,6 @@
 /**
- * Every product event that exists, with the properties it may carry beside the common ones. To add an event, write its
- * line here: the compiler then knows its name, and nothing that stands in no line ever leaves the computer.
+ * Every product event that exists, with the properties it may carry beside the common ones. To add an event,
+ * write its line here: the compiler then knows its name. What isn't listed here never leaves the computer.
  */
 
 /** All events, by the feature that they belong to. */
@@ -246,7 +246,7 @@ export function isProductEvent(name: unknown): name is ProductEvent {
   return typeof name === "string" && RULES.has(name);
 }
 
-/** However a turn ends, it is counted alike. */
+/** The three events for the end of a turn carry the same counts. */
 function turnEndings() {
   const counts =
     "attachment_count auto has_output tool_call_count input_tokens output_tokens cache_read_tokens cost_known cost_usd";

@@ -14,7 +14,7 @@ const SCREENS = "home agents dictation meetings connectors settings help memory"
 
 /** A text under one of these names is kept only when it is one of the words. */
 const WORDS: Record<string, string> = {
-  // The service knows no other desktop, so this stands for all.
+  // The analytics service knows no other desktop, so "macos" stands for all of them.
   platform: "macos web server",
   release_environment: "production development test",
   source: "desktop_app dictation_backend cloud_backend web remote",

@@ -30,7 +30,8 @@ export function sanitizeText(value: unknown, options?: { streaming?: boolean }):
     const wasOpen = fence;
     fence = fenceAfter(fence, line);
     if (wasOpen || fence) return line;
-    // A line that has ended is final. Holding back its colon would move the words when they are saved.
+    // Only the last line can still grow. In a finished line, a colon that might begin a directive has to
+    // show, or the words would move when they are saved.
     const isArriving = streaming && index === all.length - 1;
     const clean = outsideCodeSpans(line, isArriving);
     if (!LONE_MARKER.test(clean)) return clean;
@@ -64,7 +65,10 @@ function needsCleaning(text: string, streaming: boolean): boolean {
   return LONE_MARKER.test(text);
 }
 
-/** "1024." can be an answer. It marks an item only where the number before or after it stands beside it. */
+/**
+ * A line such as "1024." can be an answer. It is a list's marker only when the line before or after it has a
+ * neighbouring number.
+ */
 function isNumberInText(lines: readonly string[], index: number): boolean {
   const numberOf = (line = "") => Number(NUMBERED.exec(line)?.[1] ?? Number.NaN);
   const neighbour = (step: 1 | -1) => {

@@ -84,7 +84,7 @@ export function isOverYears({ series }: ScatterChart): boolean {
   return series.every(({ data }) => data.every(({ x }) => Number.isInteger(x) && x >= 1500 && x <= 2200));
 }
 
-/** How the chart writes a point's place across. A year has no comma. */
+/** How the chart writes a point's x value. A year gets no comma. */
 export function acrossText(chart: ScatterChart): (x: number) => string {
   return isOverYears(chart) ? String : (x) => chartValue(x);
 }

@@ -1,12 +1,15 @@
 /** Where fenced code begins and ends, for the drawing and for every rule that must leave code as it was written. */
 
 /**
- * Backticks count at any indent and behind a list's marker, which is where the code of a list's item stands. With more
- * of them on the line they are a code span, such as ```npm start```.
+ * Backticks open a fence at any indent and behind a list's marker, since a list item can hold code. With more
+ * of them further on in the line they are a code span, such as ```npm start```.
  */
 const OPENER = /^\s*(?:(?:[-*+]|\d+[.)])\s+)?(`{3,})(?=[^`]*$)|^\s{0,3}(~{3,})/;
 
-/** A fence further in than this from the one that is open is part of the code, as in a documentation comment. */
+/**
+ * A closing fence may be indented this much further than the opening one. Beyond that it is part of the code,
+ * as in a documentation comment.
+ */
 const CLOSER_SLACK = 3;
 
 /** The run of backticks or tildes with which a line could open a fence; empty for any other line. */

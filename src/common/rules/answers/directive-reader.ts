@@ -9,7 +9,7 @@ export const BEGINNING_OF_PREFIX = /:(?:c|co|cod|code|codex)?$/;
 const MARKER = /:codex-([a-z0-9-]*)/gi;
 const PATH_ATTRIBUTE = /(?:^|\s)path\s*=\s*(["'])/;
 
-/** Looking for the end of a group that has none reads the whole run, so only a few such searches are afforded. */
+/** Each search for the end of a group that never closes reads the whole run, so there are only this many. */
 const MOST_UNCLOSED = 8;
 
 interface Span {

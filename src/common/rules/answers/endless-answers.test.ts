@@ -4,7 +4,7 @@ import { needsUser } from "../chats/answer-lines.ts";
 import { shellCommands } from "../rights/shell-commands.ts";
 import { choicesFence, choicesIn } from "./agent-choices.ts";
 
-// Whatever is read from an answer's text again for each part of it runs into this file's time limit.
+// Code that reads the whole answer again for each of its parts runs into this file's time limit.
 test("an answer with hundreds of thousands of choices offers six of them", () => {
   const options = Array.from({ length: 300_000 }, (_, index) => ({ title: `Option ${index}`, detail: "" }));
   assert.deepEqual(choicesIn(choicesFence(options)), options.slice(0, 6));

@@ -22,15 +22,15 @@ const FULL_PATH = /(?<![^\s`(["'])~?\/[\w@.-][\w@./-]{0,400}/g;
  */
 const PRINTED_PATH =
   /(?:~\/|\.{0,2}\/|(?<![\w.@-]))[\d_.@-]*[a-z][\w.@-]*(?:\/[\w.@ -]+?)*?\.[a-z][a-z\d]{1,7}(?![\w@/-]|\.\w)|~?\/[\w.@-]+(?:\/[\w.@-]+)+/gi;
-/** A line of a packed file costs too long, and holds nothing to click. */
+/** A longer line is usually minified code: it takes too long to search, and holds nothing to click. */
 const LONGEST_PRINTED_LINE = 4000;
 
-/** Without the reference to lines. */
+/** The path without its reference to lines. */
 export function withoutLines(path: string): string {
   return path.trim().replace(LINES, "");
 }
 
-/** The first line of that reference, and 0 for a path without one. */
+/** The first line that the path refers to, or 0 when it names none. */
 export function firstLineOf(path: string): number {
   return Number(LINES.exec(path.trim())?.slice(1).find(Boolean) ?? 0);
 }

@@ -66,7 +66,7 @@ const PUNCTUATION = /[\p{P}\p{S}]/u;
 const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef“”‘’…—]/u;
 
-/** Behind a slash and before this, asterisks are part of a pattern of files. */
+/** Asterisks between a slash and this are part of a file pattern. */
 const REST_OF_PATTERN = /^(?:\/|\.\w)/;
 
 const DEEPEST_PHRASE = 16;
@@ -94,7 +94,7 @@ class Reader {
   readonly #pieces: Piece[] = [];
   readonly #runs: Run[] = [];
   readonly #brackets: Bracket[] = [];
-  /** So many of the open brackets stand around a link, and a link holds no other. */
+  /** How many of the open brackets have a link inside them. They are no links, since links don't nest. */
   #aroundLink = 0;
   #lastBackquotes: Map<number, number> | undefined;
 
@@ -155,7 +155,10 @@ class Reader {
     return close < 0 ? from : close + opener.length;
   }
 
-  /** The next run of exactly as many. One that never comes is not searched for again and again. */
+  /**
+   * The next run of exactly this many backquotes, or -1. `#lastBackquotes` has the last run of each length,
+   * so that a run that never comes isn't searched for again and again.
+   */
   #findBackquotes(length: number, from: number): number {
     const runs = /`+/g;
     this.#lastBackquotes ??= new Map(
@@ -219,13 +222,13 @@ function tagPiece(tag: string): Piece {
   return tag;
 }
 
-/** A blank at both ends is there to keep a backquote off the mark. */
+/** A blank at each end isn't part of the code. It keeps a backquote in the code apart from the marks. */
 function codeText(written: string): string {
   const text = written.replaceAll("\n", " ");
   return text.startsWith(" ") && text.endsWith(" ") && text.trim() ? text.slice(1, -1) : text;
 }
 
-/** Whether a mark can hold on to the character within its phrase, given the one outside. */
+/** Whether a run of marks can open or close a phrase, given its neighbours inside and outside of it. */
 function holds(inside: string, outside: string): boolean {
   if (BLANK.test(inside)) return false;
   return (
@@ -236,10 +239,10 @@ function holds(inside: string, outside: string): boolean {
   );
 }
 
-/** Ends a phrase at each run that can, from the run `first` on. No other phrase can use these runs then. */
+/** Ends a phrase at each run that can close one, from the run `first` on. All these runs are then used up. */
 function pairRuns(runs: Run[], first = 0): void {
   const open: Run[] = [];
-  /** Where the search for an opener can stop, since it found none further up before. */
+  /** For each sort of run, how far up an earlier search has found no opener. The next one can stop there. */
   const searched = new Map<string, number>();
   for (const run of runs.splice(first)) {
     const key = `${run.mark}${run.canOpen}${run.length % 3}`;
@@ -262,7 +265,7 @@ function pairRuns(runs: Run[], first = 0): void {
   }
 }
 
-/** Where a run could do both, its length tells `*a**b*` from two phrases side by side. */
+/** CommonMark's rule for runs that could both open and close a phrase. It keeps `*a**b*` one phrase. */
 function fits(opener: Run, closer: Run): boolean {
   if (opener.mark !== closer.mark) return false;
   const isUnclear = (opener.canClose || closer.canOpen) && (opener.length + closer.length) % 3 === 0;
@@ -284,7 +287,8 @@ function readTarget(text: string, at: number): { text: string; end: number } | n
     to > from &&
     matchAt(/(?:\s+(?:"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|\((?:[^()\\]|\\.)*\)))?\s*\)/y, text, to);
   if (end) return { text: bracketed?.[1] ?? unescaped(text.slice(from, to)), end: to + end[0].length };
-  // Agents write the names of files as they are.
+  // No valid target, but agents write file names with blanks in this way. It counts if it ends like a file's
+  // name.
   const endOfName = endOfTarget(text, from, /\n/);
   const name = text.slice(from, endOfName);
   return /\S\.[a-z]\w{0,7}(?:[:#(]\S*)?$/i.test(name) ? { text: unescaped(name), end: endOfName + 1 } : null;
@@ -303,7 +307,7 @@ function endOfTarget(text: string, from: number, breaks: RegExp): number {
   return from;
 }
 
-/** On Windows the backslashes are the path's own. */
+/** In a Windows path the backslashes separate folders, and escape nothing. */
 function unescaped(target: string): string {
   return /^[a-z]:\\/i.test(target) ? target : target.replaceAll(/\\([!-/:-@[-`{-~])/g, "$1");
 }

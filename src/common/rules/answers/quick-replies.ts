@@ -42,7 +42,7 @@ export function replyToReview(
 export function wordsForAgent(message: UserMessage, chat: readonly ChatMessage[]): string {
   if (message.text === GO_ON) return GO_ON_WORDS;
   const at = chat.findIndex(({ id }) => id === message.id);
-  // Of a review without a verdict, only its ending is drawn.
+  // A review without a verdict shows only how it ended, so no reply can be to its text.
   const before = chat.slice(0, at).filter((row) => !endingOf(row));
   if (message.text === FIX_FINDINGS) {
     const reviews = before.filter((row) => row.kind === "review");

@@ -17,7 +17,7 @@ const SOURCE_HEAD = /^(#{1,4})?\s*(?:\*\*|__)?\s?sources?\b\s?(?:\*\*|__)?\s?(:)
 const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s+(.*)/;
 const MAIL = /mailto:[^\s<>()[\]]+/gi;
 
-/** Words that tell where in a source, and so may be lost with the list. */
+/** Words that only tell a place in a source, such as "line". The drawn list may leave them out. */
 const PLACE_WORDS = /\b(?:lines?|pages?|and)\b/gi;
 /** "Node docs:" beside a bare address. */
 const TITLE = /^([^.!?]{1,40}?)(?::| [-–—])[\s.,;]*$/;
@@ -46,7 +46,8 @@ export function readSourceBlock(
   const { sources } = first;
   for (let at = head.at + 1; at < lines.length; at++) {
     if (!lines[at]!.trim()) continue;
-    // Else the row would come and go with every paint.
+    // The last line may still be half written. Without this, the row would come and go while the answer
+    // streams in.
     const mayGoOn = streaming && at === lines.length - 1;
     const item = LIST_ITEM.exec(`${lines[at]} `)?.[1];
     if (item === undefined) return null;
@@ -74,7 +75,7 @@ function lastHead(lines: string[]): { at: number; rest: string } | null {
   return head;
 }
 
-/** `words` is what the line says besides, and empty when that is nothing. */
+/** `words` is what the line says beside its links and names, if anything. */
 function readSourceItems(line: string): { sources: Source[]; words: string } {
   if (line.length > LONGEST_LINE) return { sources: [], words: line };
   const parts = readInline(line.trim());
@@ -84,7 +85,7 @@ function readSourceItems(line: string): { sources: Source[]; words: string } {
   const hasAddress = parts.some((part) => typeof part === "object" && "address" in part);
   if (title && hasAddress && found.length === 1)
     return { sources: [{ ...found[0]!, text: title }], words: "" };
-  // Else the line may begin with a file's name.
+  // Without a link, the line may begin with a file's name.
   const [first = ""] = parts;
   const name = typeof first === "string" ? first.split(/[\s,;]/, 1)[0]! : "text" in first ? first.text : "";
   if (!found.length && looksLikePath(name)) {

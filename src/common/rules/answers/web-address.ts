@@ -1,17 +1,17 @@
 /** Web addresses as they stand in running text. */
 
 /**
- * It ends before Chinese and Japanese punctuation, which stands without a blank, and before the end of a link's label. An
- * apostrophe belongs to it within a word, as in "Moore's_law".
+ * An address in running text. It ends before Chinese and Japanese punctuation, which stands without a blank,
+ * and before the end of a link's label. An apostrophe belongs to it within a word, as in "Moore's_law".
  */
 export const BARE_ADDRESS =
   /(?:https?:\/\/|www\.)(?:(?!\]\()[^\s<>"'`，。；：！？、（）「」『』【】《》“”‘’…]|'(?=[\w%\u00c0-\u024f]))+/i;
-/** In "example.com's" it is the sentence's. */
+/** The host before an apostrophe that belongs to the sentence, as in "example.com's". */
 const HOST_BEFORE_APOSTROPHE = /^(?:https?:\/\/)?[^/?#']+(?=')/i;
 
 const PUNCTUATION = ".,;:!?*";
 
-/** Without the punctuation of the sentence around it, and without brackets that it never opened. */
+/** The address without the sentence's punctuation, and without closing brackets that it never opened. */
 export function trimWebAddress(token: string): string {
   const raw = HOST_BEFORE_APOSTROPHE.exec(token)?.[0] ?? token;
   const count = (bracket: string) => raw.split(bracket).length;

@@ -64,7 +64,10 @@ const AGENTS: Readonly<Record<AgentCli, LevelWords>> = {
   },
 };
 
-/** Before the first list of models is there. A level chosen by then counts for whichever agent comes. */
+/**
+ * Used until the first list of models has arrived. A level that is chosen before that counts for whichever
+ * agent the chat gets.
+ */
 const NOT_KNOWN_YET: LevelWords = {
   name: "The agent",
   ask: "Asks before actions that need permission",
@@ -83,7 +86,7 @@ export function nameOf(cli: string | undefined): string {
   return wordsOf(cli)?.name ?? "The agent";
 }
 
-/** No word at all is the default. One that nobody knows may have meant any level, so it counts as the strictest. */
+/** No word means the default level. An unknown one may have meant any, so it counts as the strictest. */
 export function normalizeLevel(level: unknown): ApprovalLevel {
   const wanted = textOf(level).trim().toLowerCase();
   return wanted ? (LEVELS.find((known) => known === wanted) ?? "ask") : DEFAULT_LEVEL;
@@ -99,7 +102,10 @@ export function supports(cli: string | undefined, level: unknown): boolean {
   return wanted === "full" || Boolean(wordsOf(cli)?.[wanted]);
 }
 
-/** Why a CLI that can't keep to a level doesn't work at it. A laxer one would break the user's word; empty when it can. */
+/**
+ * Why this CLI doesn't work at this level, or empty when it does. A CLI that can't keep to a level must not
+ * run at a laxer one, which would allow more than the user has.
+ */
 export function levelObjection(cli: string | undefined, level: unknown): string {
   if (supports(cli, level)) return "";
   return `${nameOf(cli)} can't work at "${LABELS[normalizeLevel(level)]}". Choose another agent, Planner or Full access.`;

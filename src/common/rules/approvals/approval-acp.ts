@@ -10,12 +10,13 @@ export interface AcpReply {
 }
 
 /**
- * These hold for one chat. Where one is offered the user may allow that much too, but it is never picked: it may cover more
- * than a button can name. Every other standing option writes a lasting rule to disk.
+ * Options that allow something for the rest of one chat. Where the CLI offers one, the card offers a yes for
+ * the chat too. The option itself is never picked, since it may cover more than a button can name. Every
+ * other standing option writes a lasting rule to disk.
  */
 const SESSION_OPTIONS: readonly unknown[] = ["allow-edits-session", "approve_always", "always"];
 
-/** As "Edit a file" these would be approved unknowingly. */
+/** Titles for edits that the user would approve unawares under "Edit a file". */
 const DRASTIC_TITLES = new Map([
   ["delete", "Delete a file"],
   ["move", "Move a file"],
@@ -27,10 +28,10 @@ const PATCH_EDITS = new Map([
   ["update", "edit"],
 ]);
 
-/** It names the file, in lines that would pass for changed ones. */
+/** The head of a patch. It names the file, in lines that would pass for changed ones. */
 const PATCH_HEAD = /^Index: .*\n=+\n--- .*\n\+\+\+ .*\n/;
 
-/** In `told` is what the call was given, where the CLI's own request doesn't say. */
+/** `params.told` is what the call was given, where the CLI's own request doesn't say it. */
 export function fromAcp(params: Fields, cli: string): ApprovalCard {
   const call = fieldsOf(params.toolCall);
   const answers = { canSession: offersSession(params), denyEnds: denyEndsTurn(cli) };
@@ -69,7 +70,7 @@ export function fromAcp(params: Fields, cli: string): ApprovalCard {
   });
 }
 
-/** These give up their whole turn when one request is turned down. */
+/** Whether the CLI gives up its whole turn when one request is denied. */
 export function denyEndsTurn(cli: string): boolean {
   return cli === "grok" || cli === "opencode";
 }
@@ -99,7 +100,7 @@ function acpKind(call: Fields): ApprovalCard["kind"] {
   return /^(write|create)\b/.test(title) && !input.old_string ? "create" : "edit";
 }
 
-/** A patch of OpenCode's or Codex's is an edit by its kind, and may delete and move files as well. */
+/** Words for a patch that also deletes or moves files. To OpenCode and Codex it is an edit like any other. */
 export function drasticPatch(files: unknown): { title: string; detail: string } | undefined {
   const changes = recordsOf(files).map(({ type, filePath, movePath }) => ({
     does: PATCH_EDITS.get(textOf(type)) ?? textOf(type),

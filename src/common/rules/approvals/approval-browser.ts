@@ -14,7 +14,7 @@ const OPENING: readonly unknown[] = ["goto", "back", "forward", "reload"];
 const REF = /\b(?:f\d+)?e\d+\b/g;
 const QUOTED = /"(?:\\"|[^"])*"/;
 
-/** By its origin: a page can give itself a `blob:` address, which names no host. */
+/** The site's host, read from the origin: a page can give itself a `blob:` address, which names no host. */
 export function siteOf(url: string): string {
   return parseUrl(parseUrl(url)?.origin ?? "")?.host || "this computer";
 }
@@ -32,7 +32,10 @@ export function browserCard(call: Fields, page?: OpenPage): CardFields {
   return { title: "Use the browser", detail: where + (lines.join("\n") || "read the page") };
 }
 
-/** A line of the shell is shown as it runs, so this stands beside it. */
+/**
+ * The note beside a shell command that uses the browser. It says what the command's refs mean, as the command
+ * is shown just as it runs.
+ */
 export function browserNote(line: string, page?: OpenPage): string {
   const site = siteForLine(line, page);
   if (!site) return "";
@@ -43,7 +46,7 @@ export function browserNote(line: string, page?: OpenPage): string {
   return [`The browser shows ${site}`, ...elements].join(", ");
 }
 
-/** Empty for a line that doesn't use the browser, or says itself where it goes. */
+/** The site on which a shell command acts. Empty if it doesn't use the browser, or goes to a site itself. */
 export function siteForLine(line: string, page?: OpenPage): string {
   const [, use] = line.split("tamsel-browser");
   const [first] = recordsOf(requestOfRun(line)?.steps);
@@ -51,7 +54,7 @@ export function siteForLine(line: string, page?: OpenPage): string {
   return page && use !== undefined && !opens ? siteOf(page.url) : "";
 }
 
-/** Its role and name. What has none, such as a tile, is known by the first words in it. */
+/** An element's role and name. One without a name, such as a tile, is known by the first words in it. */
 function elementIn(page: OpenPage | undefined, ref: string): string {
   const lines = page?.outline ?? [];
   const at = lines.findIndex((line) => line.endsWith(` [ref=${ref}]`));

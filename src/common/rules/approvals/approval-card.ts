@@ -12,9 +12,9 @@ const NOTE_MAX = 600;
 /** While a request waits, the user sees all that a yes would run. One that is longer than this can only be denied. */
 const WHOLE_MAX = 2_000_000;
 const WHOLE = { detail: Infinity, path: Infinity, diff: Infinity, diffs: Infinity };
-/** What the chat keeps of it after that. */
+/** How much of a request the chat keeps once it is answered. */
 const KEPT = { detail: 4000, path: 1000, diff: 12_000, diffs: 8 };
-/** Some CLIs give the whole file before and after a change. */
+/** A longer change is reduced to the lines that differ: some CLIs give the whole file, before and after. */
 const LONG_DIFF = 12_000;
 const QUESTIONS_MAX = 12;
 const OPTIONS_MAX = 30;
@@ -91,7 +91,7 @@ function titleFor(kind: ApprovalCard["kind"], { tool, many }: { tool: string; ma
   return kind === "edit" && many ? "Edit files" : TITLES[kind];
 }
 
-/** Of a long text, only the lines between the ones that stay at its beginning and its end. */
+/** A long change without the equal lines at its beginning and its end. */
 function changeIn(given: Fields): Fields {
   const [old, fresh] = [textOf(given.old), textOf(given.new)];
   if (!old || !fresh || old.length + fresh.length <= LONG_DIFF) return given;

@@ -6,14 +6,14 @@ import { type CardFields, card, type Decision } from "./approval-card.ts";
 
 export type ClaudeReply = { behavior: "allow"; updatedInput: Fields } | { behavior: "deny"; message: string };
 
-/** The text of the file that a call changes, which names only what it puts there. Null when it can't be shown. */
+/** What a file holds before a call changes it. The call has only the new text. Null if it can't be shown. */
 export type FileNow = string | null | undefined;
 
 const SESSION_HINT = "Claude will not ask again for what this button names, until you close the chat.";
 export const UNSEEN = "What the file holds now can't be shown.";
 export const BROWSER = "mcp__tamsel_browser__browser";
 export const EDITS = /^(Edit|MultiEdit|Write|NotebookEdit)$/;
-/** What runs a line in Claude's shell. One shows its output at the end, and the other as it comes. */
+/** Claude's tools that run a shell command. "Bash" gives the output at the end, and "Monitor" as it comes. */
 export const SHELLS: readonly unknown[] = ["Bash", "Monitor"];
 
 /** `now` is undefined where there is no such file. */
@@ -28,7 +28,7 @@ export function fromClaude(request: Fields, now?: FileNow, page?: OpenPage): App
   });
 }
 
-/** A yes for the whole chat is kept by the app. */
+/** A yes for the whole chat is remembered by the app. To Claude it is a yes for this call. */
 export function claudeReply(request: Fields, decision: Decision, message = ""): ClaudeReply {
   if (decision === "allow" || decision === "session")
     return { behavior: "allow", updatedInput: fieldsOf(request.input) };
@@ -81,7 +81,10 @@ function toolFields(request: Fields, now: FileNow, page?: OpenPage): CardFields 
   }
 }
 
-/** Each line that changes, with its number. An old text of several lines stands there once, and its places are counted. */
+/**
+ * The change when every matching place is replaced: each changed line with its number. An old text of several
+ * lines is shown once, with the number of places in the title.
+ */
 function everyPlace(input: Fields, now: FileNow): CardFields {
   const [path, old, fresh] = [input.file_path, textOf(input.old_string), textOf(input.new_string)];
   const places = old ? (now ?? "").split(old).length - 1 : 0;

@@ -7,7 +7,7 @@ import { browserCard, type OpenPage } from "./approval-browser.ts";
 import { card, type Decision } from "./approval-card.ts";
 import { UNSEEN } from "./approval-claude.ts";
 
-/** A yes for the whole chat is kept by the app: Codex's own would cover more than the button says. */
+/** The app remembers a yes for the whole chat. Codex's own would cover more than the button says. */
 const ANSWERS = { allow: "accept", session: "accept", deny: "decline", cancel: "cancel" } as const;
 
 const SESSION_HINT = "Codex will not ask again for what this button names, until you close the chat.";
@@ -17,8 +17,9 @@ const ELICITATION = "mcpServer/elicitation/request";
 export const BROWSER_SERVER = "tamsel_browser";
 
 /**
- * Null for a request that is no approval. One for a file change holds no diff: `changes` are those of the item that
- * Codex announced before it. One that adds a file has as `now` what lies there already, if anything.
+ * Null for a request that is no approval. A request to change files holds no diff, so `changes` are those
+ * that Codex announced with the item before it. In a change that adds a file, `now` is what its path already
+ * holds, if anything.
  */
 export function fromCodex(
   method: string,
@@ -52,7 +53,7 @@ export function askedTool(method: string, { _meta, serverName }: Fields): string
   return method === ELICITATION && codex_approval_kind ? jsonOf([serverName, tool_name]) : "";
 }
 
-/** A server's own questions come by the same method, and a card has no form for them. */
+/** Null for a question of the server's own. It comes by the same method, but a card can't take an answer. */
 function toolCard({ _meta, serverName, message }: Fields, page?: OpenPage): ApprovalCard | null {
   const { codex_approval_kind, tool_name, tool_params } = fieldsOf(_meta);
   if (codex_approval_kind !== "mcp_tool_call") return null;
@@ -103,7 +104,7 @@ function fileCard({ reason, grantRoot }: Fields, changes: Fields[]): ApprovalCar
   });
 }
 
-/** Of a file that is made or deleted Codex gives the text itself, whose lines must not be read as those of a diff. */
+/** For an added or deleted file, Codex gives the text itself, whose lines must not be read as a diff's. */
 function diffOf({ path, kind, diff, now }: Fields): Fields {
   const { type } = fieldsOf(kind);
   if (type === "add" && now) return { path, old: now, new: diff };

@@ -42,7 +42,7 @@ export function chatDotLabel(state: ChatDotState, chat?: LastTurn | null, live: 
     case "error":
       return "Last turn ended in an error";
     case "waiting": {
-      // The last answer's question is not what it waits for in the midst of the next one.
+      // While the agent writes the next answer, it no longer waits for a reply to the last one's question.
       const question = !live.answering && chat?.question?.trim();
       return question ? `Waiting for you: ${question}` : "Waiting for you";
     }

@@ -50,7 +50,7 @@ export function withoutMarks(line: string): string {
     .trim();
 }
 
-/** Empty for any other line. One that is bold as a whole is a heading too. */
+/** A heading's text, or empty for any other line. A line that is bold as a whole is a heading too. */
 export function headingText(line: string): string {
   const [, marked, , bold] = /^(?:#{1,6}\s(.+)|(\*\*|__)(.+)\2:?)$/.exec(line.trim()) ?? [];
   return withoutMarks((marked ?? bold ?? "").replace(/ #+$/, ""))

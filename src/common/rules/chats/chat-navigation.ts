@@ -52,7 +52,8 @@ export function fromKey(event: KeyEvent): Recorded {
   if (["Meta", "Control", "Alt", "Shift"].includes(event.key)) return { pending: true };
   if (event.isComposing) return { error: "Finish typing before recording a shortcut." };
   const binding: KeyBinding = { kind: "key", ...chordOf(event) };
-  // The keys of the app go by the letter that is written, which is another one's place on a German keyboard.
+  // The app's own keys go by the letter that a key writes. On a German keyboard, that can be another key than
+  // its code says.
   const written = `Key${strokeOf(event, "").key.toUpperCase()}`;
   if (isReserved(binding) || isReserved({ ...binding, code: written }))
     return { error: "That shortcut is already used by Tamsel or the system. Choose another." };

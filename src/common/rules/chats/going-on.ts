@@ -13,22 +13,25 @@ export const CUT_OFF = "Tamsel closed before the agent had finished.";
 /** The same in a chat that came with its project's folder: the agent may have gone on elsewhere. */
 export const UNFINISHED = "The agent had not finished when this was saved.";
 
-/** What the chat shows of the press that has the agent go on. */
+/** What the chat shows when the user has pressed the button that lets the agent go on. */
 export const GO_ON = "Go on where this stopped";
 
-/** What the agent reads of it. It may be another one, which was only told of the work. */
+/** What the agent reads in its place. It may be another agent, which only knows the work from being told. */
 export const GO_ON_WORDS = `${GO_ON}. The steps that were finished are done: repeat none of them. Where you can't tell whether a step was finished, look before you do it again, or ask me.`;
 
 /** Whether an agent has done anything about the newest request. `messages` may be only the end of a chat. */
 export function isWorkBegun(messages: readonly ChatMessage[]): boolean {
   const asked = messages.findLastIndex((row) => opensTurn(row) && !isReport(row) && row.text !== GO_ON);
-  // A message that failed at once may have its error for an answer too.
+  // When a message fails at once, its error may also be saved as an answer. `visibleTurnItems` leaves that
+  // out.
   return visibleTurnItems(messages.slice(asked + 1)).some(isStep);
 }
 
 /**
- * The part of a turn that the end of the app cut off, unless a row says so already. No report takes it up: see `isStopped`.
- * A crash leaves no closing row, nor has a part that still runs. An earlier one may have been waiting for its job then.
+ * The part of a turn that the end of the app cut off, unless an error at its end says so already. A quit
+ * marks the closing row, and a crash leaves none. Without one, only the turn's last part was cut off: an
+ * earlier part may have been waiting for its job. A part that still runs has no closing row either. No report
+ * goes on with the work: see `isStopped`.
  */
 export function cutOffPart(turn: Turn): Turn | undefined {
   const parts = turn.segments ?? [turn];
@@ -38,7 +41,10 @@ export function cutOffPart(turn: Turn): Turn | undefined {
   });
 }
 
-/** Whether the user or a quit has stopped the agent, and the user has not written since. Until then it starts nothing. */
+/**
+ * Whether the user or a quit has stopped the agent, and the user has not written since. Until they do, the
+ * agent starts nothing by itself.
+ */
 export function isStopped(messages: readonly ChatMessage[]): boolean {
   const written = messages.findLastIndex((row) => row.role === "user" && !isReport(row));
   return messages.slice(written + 1).some((row) => row.kind === "meta" && row.stopped);

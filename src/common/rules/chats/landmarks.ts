@@ -8,7 +8,7 @@ const GLIMPSE_CHARS = 300;
 /** A glimpse is made from no more of a text than this, however long it is. */
 const READ_CHARS = 8000;
 
-/** Runs of equal length, and never more of them than there is room for. */
+/** Groups the turns into runs of equal length, with no more runs than there is room for. */
 export function railGroups<Item>(turns: Item[], capacity: number): Item[][] {
   const per = Math.ceil(turns.length / Math.max(1, Math.floor(capacity)));
   return Array.from({ length: per && Math.ceil(turns.length / per) }, (_, at) =>
@@ -39,7 +39,7 @@ export function plainPreview(text: string): string {
     .trim();
 }
 
-/** The last of `count` things down a page that has passed some line, or -1. Only a few of them are asked. */
+/** The last of `count` things down a page that has passed some line, or -1. Found by halving the list. */
 export function lastPassed(count: number, hasPassed: (index: number) => boolean): number {
   let [low, high] = [0, count];
   while (low < high) {

@@ -1,4 +1,7 @@
-/** Older releases listed every file that changed while a turn ran, also another chat's. Only the display is cut. */
+/**
+ * Older releases saved every file that changed while a turn ran, even those that another chat had changed.
+ * Such files are left out when the chat is shown. What is saved stays.
+ */
 import type { ChatMessage, ClosingMessage, ToolMessage } from "../../contract/records/chat-message.ts";
 import { numberOf, textOf } from "../loose-json.ts";
 import { writtenPaths } from "./edited-paths.ts";

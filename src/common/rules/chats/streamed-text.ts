@@ -3,7 +3,7 @@ import type { ChatMessage } from "../../contract/records/chat-message.ts";
 
 export const nothingStreamed = (): StreamedText => ({ text: "", thinking: "", marks: [] });
 
-/** A saved message takes its own words out of the stream, or cuts it. */
+/** Updates the stream for a saved message: a text takes its own words out, and a step cuts the words here. */
 export function takeSaved(stream: StreamedText, message: ChatMessage): void {
   if (message.role === "assistant" && message.kind === "text") removeBlock(stream, message.text);
   else if (isStep(message)) cut(stream, message.id);
@@ -16,7 +16,10 @@ export function isStep(message: ChatMessage): boolean {
   return message.kind !== "text" && message.kind !== "meta";
 }
 
-/** The streamed words that a saved block does not cover. When it isn't their beginning, none can be trusted. */
+/**
+ * The streamed words that a saved block does not cover. Empty when they don't begin with the block, since
+ * then none of them can be trusted.
+ */
 export function afterSavedBlock(liveText: string, savedText: string): string {
   const saved = savedText.trim();
   const words = liveText.trimStart();

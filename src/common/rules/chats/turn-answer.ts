@@ -83,7 +83,7 @@ export function answerTextOf(items: readonly ChatMessage[]): string {
     .join("\n\n");
 }
 
-/** A damaged plan gets its notice, so it stays. */
+/** A damaged plan stays, as it is drawn as a notice. */
 function withoutPlanUpkeep(items: readonly ChatMessage[]): readonly ChatMessage[] {
   const plan = items.findLast((item) => item.kind === "plan" && item.plan?.steps);
   return items.filter((item) =>

@@ -1,4 +1,7 @@
-/** Only the end of a turn ends a working line. Should that one event be missed, the line would run on for ever. */
+/**
+ * Finds a working line whose turn is over. The line ends with the turn's last event, and would run on for
+ * ever if that one event were missed.
+ */
 
 /** More than a poll's round trip: one that was answered just before a turn began may arrive after its start. */
 export const STALE_GRACE_MS = 5000;

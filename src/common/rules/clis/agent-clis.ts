@@ -26,7 +26,7 @@ export const CLI_FACTS: Readonly<Record<AgentCli, CliFacts>> = {
 /** The agent CLIs the app runs, in the order every list shows them. */
 export const AGENT_CLIS = Object.keys(CLI_FACTS) as readonly AgentCli[];
 
-/** Whoever sets one of these decides which login a run is on. */
+/** The variables that decide which login a CLI runs on. */
 export const LOGIN_VARIABLES: readonly string[] = [
   ...AGENT_CLIS.map((cli) => CLI_FACTS[cli].loginVariable),
   // OpenCode keeps its credentials under the first, and on Windows agy finds its home by the second.
@@ -65,7 +65,10 @@ export function cliOf(choiceId: string): AgentCli | "" {
   return splitChoiceId(choiceId)?.cli ?? "";
 }
 
-/** OpenCode has a key for each maker of models, and when one refuses its own or has set a limit, the others go on. */
+/**
+ * The maker of models that a choice id of OpenCode names. OpenCode has a key for each maker: when one refuses
+ * its key or has set a limit, the others still work.
+ */
 export function makerIn(choiceId: string): string | undefined {
   return /^opencode:([^/]+)\//.exec(choiceId)?.[1];
 }

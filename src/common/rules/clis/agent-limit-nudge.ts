@@ -8,7 +8,7 @@ import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "./agent-clis.ts";
 export type Alternative = Pick<ListedModel, "id" | "cli" | "label">;
 
 interface Offered {
-  /** Whether it can keep to what its user has allowed. */
+  /** Whether this CLI can keep to what the user has allowed in the chat. */
   canServe(cli: AgentCli): boolean;
   choices: readonly Alternative[];
   loginsOf(cli: AgentCli): readonly Pick<LoginStatus, "active" | "loggedIn">[];
@@ -16,7 +16,10 @@ interface Offered {
   preferred: string;
 }
 
-/** At most one for each CLI. One whose login could not be read is offered: its turn will say if it is signed out. */
+/**
+ * The agents that can go on with the chat, at most one for each CLI. One whose login could not be read is
+ * offered too: its turn will say if it is signed out.
+ */
 export function pickAlternatives(
   { cli: from, spent }: LimitFacts,
   { canServe, choices, loginsOf, preferred }: Offered,

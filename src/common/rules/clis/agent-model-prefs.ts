@@ -46,7 +46,7 @@ export interface TextStore {
   setItem(key: string, text: string): void;
 }
 
-/** Cursor has a model of its own by that name. */
+/** Whether a choice id means Auto. Cursor has a model of its own by that name. */
 export function isAutoId(choiceId: string): boolean {
   return /^[^:]+:auto$/.test(choiceId) && cliOf(choiceId) !== "cursor";
 }
@@ -121,7 +121,7 @@ export function visibleChoices<Model extends Choice>(
   return enabled.filter(({ id }) => kept.has(id) || !prefs.hidden.includes(id));
 }
 
-/** Nothing when the model last used decides. */
+/** The model that a new chat starts with. Undefined when it takes the one that was used last. */
 export function newChatCoder(
   choices: readonly Choice[],
   prefs: ModelPrefs,
@@ -136,7 +136,7 @@ export function newChatCoder(
   return agent && listedDefault(usable, prefs, agent.cli);
 }
 
-/** Nothing for no review. */
+/** The reviewer that a new chat starts with. Undefined for none. */
 export function newChatReviewer(
   choices: readonly Choice[],
   prefs: ModelPrefs,

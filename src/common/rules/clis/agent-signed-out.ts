@@ -7,7 +7,10 @@ import { AGENT_CLIS, type AgentCli, CLI_FACTS, makerIn } from "./agent-clis.ts";
 /** A CLI reports a sign-out in one short line. A longer text is an answer about such a problem. */
 const SHORT_LINE = 200;
 
-/** Each with the CLI that alone uses it, if one does. A bare 401 is none: a chat may be about somebody's own 401. */
+/**
+ * Words for a missing login, each with the CLI that alone uses them, if one does. A bare 401 is none: a chat
+ * may be about somebody's own 401.
+ */
 const PHRASES: readonly [owner: AgentCli | "", phrase: RegExp][] = [
   ["cursor", /run ['`]?(?:cursor-)?agent login/i],
   ["", /not logged in\b/i],

@@ -11,14 +11,14 @@ const ALONE =
   skill-doctor stats status statusline stickers tasks terminal-setup theme todos ultrareview upgrade usage usage-credits
   vim workflow-launch-exec`);
 
-/** It doesn't list these, so one that is listed is a skill of the user's. */
+/** Claude doesn't list these commands. If one of the names is listed, it is a skill of the user's. */
 const UNLISTED =
   names(`android app bashes branch checkpoint chrome desktop diff fork ios marketplace name new passes plan
   plugins quit rc remote-env reset session settings skills teleport undo voice`);
 
 export const CLAUDE_BUILTINS = new Set([...WITH_A_WORD, ...ALONE]);
 
-/** Of these, "/config" alone is told something, as "name=value". */
+/** The commands that take no word behind them. Only "/config" takes one, in the form "name=value". */
 export const TAKES_NO_WORD = new Set([...ALONE, ...UNLISTED]);
 
 function names(text: string): string[] {

@@ -14,7 +14,7 @@ const DATED = /^(\d{4})-(\d\d)-(\d\d)[ T](\d\d):(\d\d)(?::[\d.]+)?/;
 const SPOKEN =
   /^(?:([a-z]{3})[a-z]*\s+(\d{1,2})(?:[a-z]{2})?(?:,?\s+(\d{4}))?(?:,|\s+at)?\s+)?(\d{1,2})(?::(\d\d))?\s*(am|pm)\b/i;
 
-/** 0 for words that name no time. They are on this computer's clock unless they name another. */
+/** The time that the words name, or 0 for none. It is this computer's time unless they name a zone. */
 export function resetTime(words: string, now: number): number {
   const text = words.trim().replace(/^(?:at|on)\s+/i, "");
   const [, span = ""] = SPAN.exec(text) ?? [];

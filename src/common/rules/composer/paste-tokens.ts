@@ -35,7 +35,7 @@ export function newToken(text: string, taken: readonly string[]): string {
   return `[Pasted text #${nextNumber(taken)} ${size}]`;
 }
 
-/** The token for a text that has others: under a new number when one of them has its own. */
+/** The token as it goes into a text that has the tokens `taken`: with a new number if its own is in use. */
 export function tokenBeside(token: string, taken: readonly string[]): string {
   const isFree = !taken.map(tokenNumber).includes(tokenNumber(token));
   return isFree ? token : token.replace(/#\d+/, `#${nextNumber(taken)}`);
@@ -85,7 +85,7 @@ export function byNumber(one: string, other: string): number {
   return tokenNumber(one) - tokenNumber(other);
 }
 
-/** How an agent reads it: with the place of what it stands for. */
+/** The token as an agent reads it, with the path of the paste's file. */
 export function tokenWithPath(token: string, path: string): string {
   return `${token.slice(0, -1)}, file: ${path}]`;
 }

@@ -26,7 +26,7 @@ export function skillsInMessage(text: string, catalog: readonly Skill[]): Skill[
   return [...names].flatMap((name) => catalog.find((skill) => skill.name === name) ?? []);
 }
 
-/** The agent's own copy first. Empty for a skill that is built into its CLI. */
+/** The file of a skill, from the agent's own copy if it has one. Empty for one that is built into its CLI. */
 export function skillFile({ paths }: Skill, cli: AgentCli | "" = ""): string {
   return (cli === "codex" && paths.codex) || paths.claude || paths.codex || paths.tamsel || "";
 }

@@ -153,7 +153,7 @@ export class Diagram {
     });
   }
 
-  /** In the middle of the area's height. */
+  /** Writes a box's words into the middle of its height. */
   protected words(
     { x, y, w, h }: Box,
     step: { title: string; sub: string },
@@ -400,7 +400,7 @@ function roundedRoute(points: Point[], roundness = RADIUS): string {
   return `M${pair(points[0]!)}${corners.join("")}L${pair(points.at(-1)!)}`;
 }
 
-/** It lies inside the frame's outline. Its lower corners are round only when no row follows. */
+/** The outline of a table's title bar, just inside its frame. Without rows, all its corners are round. */
 function titleBarPath({ x, y, w }: Box, hasRows: boolean): string {
   const inset = 0.6;
   const bar = { x: x + inset, y: y + inset, w: w - 2 * inset, h: TABLE_HEAD - (hasRows ? 0 : 2 * inset) };

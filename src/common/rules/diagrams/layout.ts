@@ -25,7 +25,7 @@ export interface Route {
   edge: number;
   points: Point[];
   label: Label | null;
-  /** It returns to its own box, or to an earlier one. */
+  /** The arrow returns to its own box, or to an earlier one. */
   loop: boolean;
 }
 
@@ -202,7 +202,7 @@ function selfRoute(
   return { edge: edge.index, points, label: edge.label ? label : null, loop: true };
 }
 
-/** Around the outside of everything, in a lane of its own. */
+/** The way of an arrow that closes a loop: around the outside of everything, in a lane of its own. */
 function returnRoute({ down, boxes, bands, point }: Plan, edge: Edge, lane: number): Route {
   const [source, target] = [boxes[edge.from]!, boxes[edge.to]!];
   const offCentre = (box: Placed) => centreOf(box) + Math.min(14, box.size / 4);
@@ -224,7 +224,7 @@ function returnRoute({ down, boxes, bands, point }: Plan, edge: Edge, lane: numb
   return { edge: edge.index, points, label: edge.label ? label : null, loop: true };
 }
 
-/** Leaves the ends and the corners. */
+/** Keeps only a line's ends and corners. */
 function cleanPoints(points: Point[]): Point[] {
   const level = (one: Point, other: Point, axis: number) => Math.abs(one[axis]! - other[axis]!) <= 0.5;
   const kept: Point[] = [];

@@ -22,10 +22,13 @@ export const TABLE_HEAD = 40;
 export const TABLE_ROW = 30;
 export const BOX_MARGIN = 16;
 
-/** That of a monospaced font, which one theme uses for everything. No other font is wider on average. */
+/**
+ * A letter's width in a monospaced font, as a part of the text size. One theme uses such a font for
+ * everything, and no other font is wider on average.
+ */
 const LETTER_WIDTH = 0.62;
 
-/** With the space between them. */
+/** A capital's width, with the space that is set behind it. */
 const CAPITAL_WIDTH = 0.74;
 
 /** A Chinese, Japanese or Korean character is as wide as it is high, whatever the font. */

@@ -17,7 +17,7 @@ export interface HelperLine {
   messageId: string;
   name: string;
   state: "running" | "done" | "failed" | "stopped";
-  /** It has answered, and the user has not looked since. */
+  /** The helper has answered, and the user has not looked since. */
   fresh: boolean;
   text: string;
   meta: string;

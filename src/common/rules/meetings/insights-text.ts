@@ -122,7 +122,7 @@ export function isEmptyInsights(insights: WrittenInsights | null): boolean {
   return !summary.trim() && sections.length === 0 && next_steps.length === 0;
 }
 
-/** A summary's own sections, or the two fixed ones of an older meeting, which each place heads in its own words. */
+/** A summary's own sections, or the two fixed ones of an older meeting, under the titles given in `older`. */
 export function insightSections(
   insights: MeetingInsights | null,
   older: { decisions: string; keyPoints: string },

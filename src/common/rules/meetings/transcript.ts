@@ -87,7 +87,10 @@ function wordsOf({ text, translation }: TranscriptLine): string {
   return textOf(translation).trim() || textOf(text).trim();
 }
 
-/** A label is whatever the backend gave the voice, so it may be the name of one of an object's own members. */
+/**
+ * A label is whatever the backend has called a voice. It may be a word such as "constructor", which every
+ * object has as a member.
+ */
 function nameOf(label: string, { speakers }: Voices): string {
   return (speakers && Object.hasOwn(speakers, label) && speakers[label]) || label;
 }

@@ -45,15 +45,15 @@ export function readableAddress(url: string): string {
   });
 }
 
-/** Whether what was typed is worth a look on this computer first. */
+/** Whether a file on this computer should be looked for first. */
 export function mayBeLocalFile(typed: string): boolean {
   if (/^[a-z][a-z\d+.-]+:/i.test(typed)) return false;
   if (asFileAddress(typed) !== typed || isRelativePath(typed)) return true;
-  // Of a name with any other ending only the disk can tell whether it is a file's or a site's.
+  // With any other ending, only the disk can tell whether the name is a file's or a site's.
   return kindForPath(typed) !== "unsupported" || mayNameFile(typed);
 }
 
-/** A path must not leave this computer as a search. */
+/** Whether a text is a relative path, which must not be sent to a search engine. */
 function isRelativePath(text: string): boolean {
   const [first = "", ...rest] = text.split("/");
   if (/^(?:~|\.\.?)$/.test(first)) return rest.length > 0;
@@ -85,7 +85,10 @@ export interface PopupRequest {
   openPopups: number;
 }
 
-/** A sign-in hands its result to the page that opened it, and only a window has that link. */
+/**
+ * Where a page opens that another page asks for. A sign-in hands its result to the page that opened it, and
+ * only a window has that link.
+ */
 export function popupTarget(request: PopupRequest): "window" | "tab" | "none" {
   const { url, currentUrl, sized, shown, openPopups } = request;
   if (!canNavigateBrowser(url, currentUrl)) return "none";
@@ -93,13 +96,13 @@ export function popupTarget(request: PopupRequest): "window" | "tab" | "none" {
   return normalizeBrowserAddress(url).ok ? "tab" : "none";
 }
 
-/** What the user can know a page by, since it chooses the rest of its address itself. */
+/** The part of an address by which the user can know the page. The page itself chooses the rest. */
 export function siteOf(address: string): string {
   const url = parseUrl(address);
   return isWebUrl(url) ? url.host : readableAddress(address);
 }
 
-/** A page's own title rarely says from which site it is. */
+/** The host comes first, since a page's own title rarely says which site it is from. */
 export function popupWindowTitle(address: string, pageTitle: string): string {
   const url = parseUrl(address);
   const title = pageTitle.trim();

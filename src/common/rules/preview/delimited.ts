@@ -72,7 +72,10 @@ export function columnName(index: number): string {
   return index < 0 ? "" : columnName(Math.floor(index / 26) - 1) + String.fromCharCode(65 + (index % 26));
 }
 
-/** The one that gives the most rows the same number of cells. A tie goes to the comma, and so do mere numbers. */
+/**
+ * The delimiter that gives the most rows the same number of cells. A tie goes to the comma, and so does a
+ * file of nothing but numbers.
+ */
 function detectDelimiter(text: string): Delimiter {
   const sample = text.slice(0, SAMPLE_CHARS);
   // Much of the world writes "Bread;3,50".

@@ -84,7 +84,7 @@ export function splitRows(lines: DiffLine[]): [old: DiffLine | undefined, now: D
 
 export const lineNumber = ({ o, n }: DiffLine) => n ?? o ?? 0;
 
-/** Notes come last. Each group keeps its order. */
+/** Puts documentation, such as Markdown files, behind the code. Both keep their order. */
 export function codeFirst<File extends { path: string }>(files: readonly File[]): File[] {
   const isNote = ({ path }: File) => Number(/[^/\\]\.(?:mdx?|markdown|rst|adoc)$/i.test(path));
   return files.toSorted((one, other) => isNote(one) - isNote(other));

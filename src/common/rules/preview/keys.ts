@@ -20,22 +20,23 @@ export function zoomKey(event: PreviewKey): ZoomStep | null {
   return key === "-" ? "out" : key === "0" ? "reset" : null;
 }
 
-/** Files, a screenshot or a photo; empty for any other key. */
+/** The letter of a key that attaches files (u), a screenshot (s) or a photo (p). Empty for any other key. */
 export function captureKey(event: PreviewKey, os: string): "u" | "s" | "p" | "" {
   const [, key] = /^Shift\+([usp])$/.exec(commandKey(event)) ?? [];
   return key && strokeOf(event, os).command ? (key as "u" | "s" | "p") : "";
 }
 
 /**
- * The same keys, for a browser that has to be told beforehand which ones its page doesn't get. A page that needs one of
- * them still does, when the app has no use for it. The last three would open the browser's own tools, out of sight.
+ * The same keys for the browser of the web views, which has to be told beforehand which keys its pages don't
+ * get. When the app has no use for one, the page gets it after all. The letters i, j and c would open the
+ * browser's developer tools, out of sight.
  */
 export const KEYS_OF_APP: readonly { control?: true; shift?: true; key: string }[] = [
   ...["w", "l", "=", "+", "-", "0"].map((key) => ({ control: true, key }) as const),
   // The browser has a zoom of its own for these, which nothing in the app would undo.
   ...["=", "+", "-"].map((key) => ({ control: true, shift: true, key }) as const),
   ...["t", "u", "s", "p", "i", "j", "c"].map((key) => ({ control: true, shift: true, key }) as const),
-  // The way out for somebody without a mouse.
+  // Leads out of the page for somebody without a mouse.
   { key: "F6" },
 ];
 

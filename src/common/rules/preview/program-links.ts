@@ -9,13 +9,16 @@ const KINDS: Record<string, { program: string; act: string }> = {
 /** Some mail programs take more from an address, such as files to attach. */
 const MAIL_FIELDS = /^(?:to|cc|bcc|subject|body)=/i;
 const RECIPIENTS = /^(?:to|cc|bcc)=/i;
-/** The page writes them, so nothing of it may read as a sentence of the app's. */
+/**
+ * What is left out of the addresses that the question shows. They come from the page, and must not read like
+ * a sentence of the app's.
+ */
 const NOT_IN_ADDRESSES = /[^\p{L}\p{M}\p{N}_@.+*#&'=~-]/gu;
 const MOST_SHOWN = 5;
 const LONGEST_SHOWN = 60;
 
 export interface ProgramLink {
-  /** Without what no link may ask for. */
+  /** The address with only those fields that a link may set. */
   url: string;
   question: string;
   /** Who will be written to or called. */

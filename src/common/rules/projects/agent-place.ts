@@ -78,7 +78,7 @@ export function rowPlaceKey(projectId: string, rowId: string): string {
   return `${safeId(projectId)}/wt:${safeId(rowId)}`;
 }
 
-/** A nested project's places begin with its own id, so it is asked about by itself. */
+/** Whether a place is in this very project. A nested project's places begin with its own id. */
 export function keyBelongsTo(key: unknown, projectId: unknown): boolean {
   const id = safeId(projectId);
   return id !== "" && typeof key === "string" && (key === id || key.startsWith(`${id}/`));

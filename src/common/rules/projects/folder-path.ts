@@ -35,7 +35,7 @@ export function movedPath(path: string, from: string, to: string): string {
   return holdsPath(from, path) ? to + path.slice(withoutEnd(from).length) : path;
 }
 
-/** From the folder on, as one speaks of a project's files. One outside it stays whole. */
+/** The path from the folder on, as one speaks of a project's files. A path outside the folder stays whole. */
 export function pathFrom(folder: string, path: string): string {
   return (holdsPath(folder, path) && movedPath(path, folder, "").slice(1)) || path;
 }

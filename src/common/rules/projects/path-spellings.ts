@@ -6,7 +6,10 @@ export function pathSpellings(path: string): string[] {
   return [...new Set([...forms, ...narrow])];
 }
 
-/** A plain Markdown link can't hold a space. A lone "%" is a real character. */
+/**
+ * The path with its escapes undone: a plain Markdown link can't hold a space, so agents write "%20". A "%"
+ * without digits is part of the name.
+ */
 function unescaped(path: string): string[] {
   try {
     const decoded = decodeURIComponent(path.replaceAll(/%(?![\da-f]{2})/gi, "%25"));

@@ -57,7 +57,7 @@ test("tokens of every make go, and the names that make a stack worth reading sta
   }
   const places = { home: "/home/Zoë Ross", app: "/home/Zoë Ross/My Apps/tamsel/build" };
   for (const [frame, clean] of [
-    // As the built app prints them.
+    // Call stacks as the built app prints them.
     [
       "at t (https://app.tamsel.invalid/dashboard/chunk-265NG6SO.chunk.js:1:52344)",
       "at t (<APP>/dashboard/chunk-265NG6SO.chunk.js:1:52344)",
@@ -101,7 +101,7 @@ test("a long text holds nobody up, whatever it is made of", () => {
   const startedAt = performance.now();
   for (const piece of ["a1", "/", "'/", '"', '{"a":1},', "password", "://a", "a@", "<HOME> a", "\\"])
     sanitizeString(`'/${piece.repeat(65_536 / piece.length)}`, PLACES);
-  // Looked at again from each place, they take minutes.
+  // A rule that looks at such a text again from each of its places takes minutes.
   assert.ok(performance.now() - startedAt < 10_000);
 });
 

@@ -15,7 +15,7 @@ export interface Places {
   app?: string;
 }
 
-/** Such a line may hold the user's own words, and is dropped whole. */
+/** A line that may hold the user's own words. It is dropped whole. */
 const PRIVATE_LINE =
   /\[learn\]|(?:clipboard(?: contents?| text)?|raw|formatted|transcript(?:ion)?|dictation text)"?\s*[:=]/i;
 
@@ -33,7 +33,7 @@ const APOSTROPHE = String.raw`['"\`](?=\w)`;
 const PUBLIC_ROOTS =
   "usr|bin|sbin|lib|lib64|etc|dev|proc|sys|Applications|System|Library|api|auth|me|events|support|catalog|connectors|remote";
 
-/** Their services give them a mark of their own, with which the names of functions and packages may begin too. */
+/** Tokens that begin with their service's mark. Names of functions and packages may begin with it too. */
 const TOKENS: [RegExp, string][] = [
   [
     /\b(?:sk-|gh[a-z]_|github_pat_|glpat-|gl[a-z]+t-|xox[a-z]-|[a-z]{2,5}_(?:live|test)_|whsec_|hf_)(?=[\w-]{0,60}(?:\d|[a-z][A-Z]))[\w-]{8,}/g,
@@ -89,7 +89,7 @@ const RULES: [RegExp, string][] = [
 
 /** A token when it has both letters and digits. */
 const LONG_RUN = /\b[\w+/-]{32,}\b/g;
-/** Many services make shorter ones without any mark of their own. */
+/** Many services make shorter tokens that have no mark of their own. */
 const SHORT_RUN = /\b[\w-]{20,}\b/g;
 /** The address of the app's pages, which is the same on every computer. */
 const PAGES_ORIGIN = /https:\/\/app\.tamsel\.invalid(?=\/)/g;
@@ -113,7 +113,7 @@ export function withoutTokens(text: string): string {
   return withoutRandom(withoutRandom(unmarked, LONG_RUN), SHORT_RUN);
 }
 
-/** Call stacks have it as part of an address, in which blanks and umlauts are written as numbers. */
+/** Call stacks have a folder's path in an address too, with blanks and umlauts written as numbers. */
 function withoutFolder(text: string, folder: string, mark: string): string {
   // A folder at the root would be found in every path.
   if (folder.length < 2) return text;

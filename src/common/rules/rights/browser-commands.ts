@@ -57,7 +57,7 @@ export function requestFor([command = "", ...given]: readonly string[]): ReturnT
   return build?.({ target, rest, all, gone: given.includes("--gone") });
 }
 
-/** What a line asks that gives `run` its steps and does nothing else. */
+/** The request in a shell command that gives `run` its steps and does nothing else. */
 export function requestOfRun(line: string): Fields | undefined {
   const request = parseJson(RUN.exec(line)?.[2] ?? "");
   return isFields(request) ? request : undefined;

@@ -1,26 +1,31 @@
 /**
- * What a yes for the whole chat covers of an agent's commands, besides the same one word for word. Whatever words follow
- * such a command as they are declared here, they name no program, write nothing elsewhere and change no settings. What
- * nobody has declared is asked about.
+ * Which commands a yes for the whole chat covers, besides the very same one. A family declares which words
+ * may follow its command. None of them can name a program, write outside the project or change settings. A
+ * command that isn't declared here is asked about each time.
  */
 interface CommandFamily {
-  /** As the button names it, where that isn't by its own words. */
+  /** What the button calls it, if not by the command's own words. */
   label?: string;
   /** A pattern for each word that begins with a dash. */
   options?: string;
   /**
-   * Its other words. Without it there are none. `any` can only be text, or names in the repository. `name` is a single
-   * one. `new files` are such of the project, perhaps not there yet. `files` are there, and so are `tests`. `same` are
-   * those that the yes was for. `script` is the same one, and tests for it. `local page` is one of a server here.
+   * What its other words may be. Without this, it takes none.
+   * - `any`: texts, or names in the repository. `name`: a single one.
+   * - `new files`: files of the project, which need not exist yet. `files` and `tests`: existing ones.
+   * - `same`: the words that the yes was for. `script`: the same script, and tests for it.
+   * - `local page`: a page of a server on this computer.
    */
   takes?: "any" | "name" | "new files" | "files" | "tests" | "same" | "script" | "local page";
-  /** It does less than an edit of a file in the project, so a yes for those covers it. */
+  /** The command does less than an edit of a file in the project, so a yes for edits covers it. */
   edits?: true;
   /** The app itself tells agents to look there, so it needs no yes. */
   isFree?: true;
 }
 
-/** Each runs what the project says, so a yes to one is a yes to all: those that take files or tests, and Cargo's. */
+/**
+ * The label of all commands that run what the project itself says: those that take files or tests, and
+ * Cargo's. A yes to one is a yes to all.
+ */
 const CHECKS = "tests and checks";
 const QUIET = "-[qv]+|--(quiet|verbose)";
 const NEW_BRANCH: CommandFamily = { label: "new branches", options: QUIET, takes: "name" };
@@ -33,7 +38,7 @@ const PACKAGE_TEST: CommandFamily = {
     "-s|--(silent|run|ci|bail|coverage|verbose|runInBand|watch=false|watchAll=false|no-watch|reporter=(default|verbose|dot))",
   takes: "tests",
 };
-/** Before the dashes, npm would take the option for itself, and hand on its text as a file. */
+/** Only behind npm's `--`. Before it, npm would take `-t` for itself, and pass the text on as a file. */
 const PICKED_TEST: CommandFamily = { ...PACKAGE_TEST, options: `-t|${PACKAGE_TEST.options}` };
 const PACKAGE_SCRIPT: CommandFamily = { options: "-s|--(silent|quiet)", takes: "script" };
 const LINT: CommandFamily = { ...PACKAGE_SCRIPT, takes: "files" };
@@ -61,11 +66,13 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
     options: `${QUIET}|-[aqvs]*m?|--(all|message|signoff|allow-empty|message=.*)`,
     takes: "any",
   },
-  // Git takes a folder of another name for the other side, and runs what that names.
+  // With another word, git may take a folder for the remote repository, and run what the folder's settings
+  // name.
   "git fetch": { options: `${QUIET}|-[pt]|--(prune|tags|no-tags)`, takes: "same" },
   "git pull": { options: `${QUIET}|-p|--(prune|ff-only|rebase|no-rebase|autostash)`, takes: "same" },
   "git push": { options: `${QUIET}|-u|--set-upstream`, takes: "same" },
-  // From another commit it would bring that one's settings for agents and editors.
+  // Only a name may follow. A branch from another commit would bring that commit's settings for agents and
+  // editors.
   "git checkout -b": NEW_BRANCH,
   "git switch -c": NEW_BRANCH,
   "git stash": STASH,
@@ -123,7 +130,7 @@ const FAMILIES: Readonly<Record<string, CommandFamily>> = {
   make: { options: "-s|-k|-j\\d*", takes: "same" },
   mkdir: { options: "-[pv]+", takes: "new files", edits: true },
   touch: { takes: "new files", edits: true },
-  // The app's own: what it shows to the user, and what it reads to the agent.
+  // The app's own commands: they show something to the user, or read something to the agent.
   "tamsel-plan": { options: "--(new|reason)", takes: "any" },
   "tamsel-memory search": MEMORY,
   "tamsel-memory show": MEMORY,
@@ -144,35 +151,35 @@ const IN_VENV = /^(\.\/)?\.?venv\/bin\/(?=py|ruff|mypy)/;
 const RUN_IN_VENV = /^(uv|poetry|pdm|pipenv) run (py|ruff|mypy)/;
 const TEST_FILE = /(^|[/._-])(tests?|specs?|__tests__)([/._-]|$)/i;
 /**
- * Perhaps with a test in it, or for all that the folder holds. Programs make more of other signs: `{a,b}` and `*` name
- * further files, `@` brings options.
+ * A file, perhaps with a test in it (`::name`), or a folder with all that it holds (`/...`). To programs,
+ * other signs mean more: `{a,b}` and `*` name further files, and `@` brings options.
  */
 const PLAIN_FILE = /^([\p{L}\p{M}\p{N}_./-]+?)(::[\p{L}\p{M}\p{N}_:]+|\/\.\.\.)?$/u;
 /** Curl finds another server in an address with a backslash or an "@" than a browser does. */
 const LOCAL_PAGE = /^http:\/\/((?:localhost|127\.0\.0\.1)(?::\d+)?)(?:\/[\w./?&=%-]*)?$/;
-/** Behind these stands what the names of the tests hold. */
+/** These options are followed by a text that the names of the tests contain. */
 const NAMES_TESTS = /^-[kt]$/;
-/** It picks the tests whose file's name holds it. */
+/** A word that picks the tests whose file name contains it. */
 const FILTER = /^[\p{L}\p{M}\p{N}_-]+$/u;
 
 interface FamilyMember extends Pick<CommandFamily, "isFree"> {
-  /** The words under which it is declared. */
+  /** The words under which the command is declared. */
   name: readonly string[];
-  /** Alike for all that one yes covers. */
+  /** The same for all commands that one yes covers. */
   covers: readonly string[];
   label: string;
-  /** Its words name them, and they must be ordinary files or folders of the project, or could become such. */
+  /** The files that the command names: ordinary files or folders of the project, or names for new ones. */
   files: readonly string[];
-  /** They must be there already. */
+  /** Whether the files must exist already. */
   areMade: boolean;
-  /** Its words that pick tests, unless there is a file of that name. */
+  /** The command's words that pick tests. If a file has such a name, the yes doesn't cover the command. */
   filters: readonly string[];
   edits: boolean;
-  /** It only reads a page of this one, as a look in the browser does. */
+  /** Set if the command only reads a page of this site, as a look in the browser does. */
   site?: string;
 }
 
-/** Undefined for a command that belongs to none, or is told something that its family doesn't declare. */
+/** Undefined for a command that is in no family, or has words that its family doesn't declare. */
 export function familyOf(command: readonly string[]): FamilyMember | undefined {
   const given = withoutFrame(command);
   const names = NAMES.filter((name) => name.every((word, at) => word === given[at]));
@@ -183,7 +190,8 @@ export function familyOf(command: readonly string[]): FamilyMember | undefined {
   const rest = given.slice(name.length);
   const isText = (at: number) => takes === "tests" && NAMES_TESTS.test(rest[at - 1] ?? "");
   const free = rest.filter((word, at) => !word.startsWith("-") && !isText(at));
-  // Also behind "--", which an option that misses its value would take for it.
+  // Words with a dash are checked behind "--" too, since an option that lacks its value takes the "--" for
+  // it.
   const allowed = new RegExp(`^(?:--|${options})$`, "s");
   if (!rest.every((word) => !word.startsWith("-") || allowed.test(word))) return undefined;
   const same = takes === "same" ? free : takes === "script" ? free.slice(0, 1) : [];

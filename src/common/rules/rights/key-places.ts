@@ -20,7 +20,7 @@ export const KEY_PLACES: readonly string[] = [
   ...[".kimi-code/credentials", ".gemini/antigravity-cli/antigravity-oauth-token"],
 ];
 
-/** Of Codex and Claude, which can keep their things in any folder. */
+/** The login files of Codex and Claude, whose configuration can be in any folder. */
 export const LOGIN_FILES: readonly string[] = ["auth.json", ".credentials.json"];
 
 /** All else in the app's data is closed too. These folders hold what the user hands to an agent, and pictures that it took. */

@@ -7,9 +7,12 @@ interface LookingCommand {
   options: string;
   /** It takes no other words: they would name something to make or change. */
   bare?: true;
-  /** Words that it gets before those of the agent. */
+  /** Options that the app puts before the agent's words. */
   first?: readonly string[];
-  /** Its first other word is a text that it looks for, or that tells it what to do, and names no file. */
+  /**
+   * Set if the first other word names no file, but is a text to search for, or a script such as sed's. The
+   * word must match this pattern.
+   */
   text?: RegExp;
   /** A pattern for each of its other words. */
   words?: RegExp;
@@ -21,7 +24,7 @@ const LOG = `-\\d+|-n\\d*|-[iEFgcm]|-L.*|--(oneline|max-count|skip|since|until|a
 const LIST =
   "-[arv]|-vv|--(all|remotes|verbose|show-current|list|sort|format|contains|merged|no-merged|points-at|column)(=.*)?";
 const ANY_TEXT = /^/;
-/** Others may hold the user's tokens. */
+/** The Git settings that may be read. Others may hold the user's tokens. */
 const HARMLESS_SETTING =
   /^(user\.(name|email)|remote\.[\w-]+\.url|branch\.[\w/-]+\.(remote|merge)|init\.defaultbranch|pull\.rebase|core\.(autocrlf|filemode|ignorecase|hookspath))$/i;
 
@@ -60,35 +63,39 @@ const GIT: Readonly<Record<string, LookingCommand>> = {
   "merge-base": { options: "--(all|is-ancestor|fork-point)" },
   // With "--dirty" it starts git anew in the repositories inside, which then heeds their own settings.
   describe: { options: "--(tags|always|all|long|abbrev|match)(=.*)?" },
-  // Whatever followed would be set.
+  // Without another word, which git would save as the setting's value.
   "config user.name": { options: "(?!)", bare: true },
   "config user.email": { options: "(?!)", bare: true },
   "config --get": { options: "(?!)", words: HARMLESS_SETTING },
   shortlog: { options: `-[sne]+|--(summary|numbered|email)|${LOG}` },
 };
 
-/** A line by its number or by words in it, or all from one to another. */
+/** What sed may print: a line, by its number or by words in it, or all lines from one to another. */
 const LINES = String.raw`(\d+|\$|/[^/\\\n]+/)(,(\+?\d+|\$|/[^/\\\n]+/))?p`;
-/** Rows by their number, and fields of them. */
+/** What awk may print: rows by their number, and fields of them. */
 const AWK_ROWS =
   /^(?=.)(NR ?[<>=]=? ?\d+( && NR ?[<>=]=? ?\d+)* ?)?(\{ ?print \$(\d+|NF)(, ?\$(\d+|NF))* ?\})?$/;
 /**
- * Fields of JSON, and what is usually done with them. Others read the user's variables, or files elsewhere. Each part can
- * be read in one way only: with two for `.type`, twenty of them would take minutes.
+ * What jq may do: read fields, and what is usually done with them. Its other functions read the user's
+ * variables, or files elsewhere. The pattern can read each part in one way only: with two ways for `.type`,
+ * twenty of them would take minutes.
  */
 const JSON_FILTER =
   /^(\.[a-z_]\w*\b|\.(?![a-z_])|"[^"\\]*"|[\s\d[\](){}|,:?=!<>+*/-]|\b(keys|length|map|select|has|test|contains|startswith|endswith|join|sort|sort_by|unique|group_by|add|first|last|type|not|and|or|null|true|false|to_entries|from_entries|with_entries|flatten|values|tostring|tonumber)\b)*$/i;
 
-/** Whether a file is there, or a text is empty. A comparison of numbers would run what stands in one. */
+/**
+ * What `test` may ask: whether a file is there, or a text is empty. If it compared numbers, the shell would
+ * run code that stands in one of them.
+ */
 const TEST = "-[defhrswxLnzao]";
 const NUMBERS = "-\\d+|-[nc]( ?[+-]?\\d+)?|--(lines|bytes)=[+-]?\\d+";
 const NO_OPTIONS = "(?!)";
-/** Of those that look for a text. What follows is its value, even if it begins with a dash. */
+/** Options of search commands that take the next word as their value, even if it begins with a dash. */
 const TAKES_NEXT = /^(-[ABCmgtT]|--(type|type-not|glob|iglob|max-count|max-depth|context|color|sort))$/;
 const ALONE: LookingCommand = { options: NO_OPTIONS, bare: true };
 const CONTAINERS: LookingCommand = { options: "-[aq]+|--(all|quiet|no-trunc)", bare: true };
 
-/** `sort -o` and the second file of `uniq` would be written. */
+/** Without `sort -o` and a second file for `uniq`, which would be written. */
 const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
   cat: { options: "-[nbsAet]+" },
   tac: { options: NO_OPTIONS },
@@ -103,7 +110,7 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
       "-[ivnEFPwxcoqshHlLrRaI]+|-[ABCm] ?\\d*|-e.*|--(include|exclude|exclude-dir|color|max-count)=.*|--(line-number|ignore-case|recursive|count|only-matching|files-with-matches)",
     text: ANY_TEXT,
   },
-  // It can also follow links, and start programs that unpack or prepare a file.
+  // Without the options that follow links, or start programs to unpack or prepare a file.
   rg: {
     options:
       "-[inwlcvFsSoUPHNI.]+|-[ABCmgtT] ?.*|-e.*|--(line-number|ignore-case|smart-case|fixed-strings|word-regexp|files-with-matches|count|only-matching|hidden|no-ignore|no-heading|no-line-number|no-filename|multiline|json)|--(type|type-not|glob|iglob|max-count|max-depth|context|color|sort)(=.*)?",
@@ -112,18 +119,18 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
   "rg --files": { options: "-[gtT] ?.*|-\\.|--(hidden|no-ignore)|--(type|glob|max-depth|sort)(=.*)?" },
   sort: { options: "-[nrufbhVs]+|-k[\\d.,nr]+|-t." },
   uniq: { options: "-[cdui]+", bare: true },
-  // It can also delete, start programs and write lists.
+  // Without the actions that delete, start programs or write lists.
   find: {
     options:
       "-[iw]?(name|path|wholename)|-(type|maxdepth|mindepth|not|o|a|or|and|prune|print0?|empty|size|newer|mtime|mmin)|[+-]\\d+[ckMG]?",
   },
   sed: { options: "-[nE]+", text: new RegExp(`^${LINES}(;\\s*${LINES})*$`) },
-  // One program alone: others can start and write what they like.
+  // Only scripts that print rows and fields. Others can start and write what they like.
   awk: { options: "-F[,;:|\\t ]", text: AWK_ROWS },
   jq: { options: "-[rcMSesC]+|--(raw-output|compact-output|sort-keys|slurp)", text: JSON_FILTER },
-  // In whole folders it would follow links.
+  // Without `-r`: in whole folders it would follow links.
   diff: { options: "-[uqwbBiyN]+|-U ?\\d+|--(brief|unified|side-by-side|ignore-all-space)" },
-  // Each letter for itself: an "o" behind another would name a file to write.
+  // One letter for each option: an "o" behind another letter would name a file to write.
   tree: { options: "-[adfpshLIP]|--(dirsfirst|noreport|gitignore)" },
   nl: { options: "-ba" },
   stat: { options: "-c.*|--(format|printf)=.*" },
@@ -144,7 +151,7 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
   echo: { options: "-.*", words: ANY_TEXT },
   true: ALONE,
   sleep: { options: NO_OPTIONS },
-  // Any other word would set it.
+  // Any other word would set the clock.
   date: { options: "-[uR]+|-I\\w*|-d.+|--(utc|date=.*)", words: /^\+/ },
   uname: { options: "-[asrmnpo]+", bare: true },
   whoami: ALONE,
@@ -153,8 +160,9 @@ const PROGRAMS: Readonly<Record<string, LookingCommand>> = {
   ps: { options: "-(ef?|A|aux)|-p ?[\\d,]*", words: /^(a?u?x?w*|[\d,]+)$/ },
   // Any other address would be looked up on the network.
   lsof: { options: "-i(tcp|udp|TCP|UDP)?(:\\d+)?|-[nPt]+|-sTCP:LISTEN", words: /^(tcp|udp)?:\d+$/i },
-  // Without the second word they run what they are piped. Npm is a script for whichever Node the folder chooses. Yarn, pnpm,
-  // Go and Cargo first start the version of themselves that the project names.
+  // Without the second word, these run what they are piped. Npm is missing because it is a script for
+  // whichever Node the folder chooses. Yarn, pnpm, Go and Cargo are missing because they first start the
+  // version of themselves that the project names.
   "node --version": ALONE,
   "node -v": ALONE,
   "python3 --version": ALONE,
@@ -168,7 +176,10 @@ const LOOKING_PROGRAMS: ReadonlyMap<string, LookingCommand> = new Map(Object.ent
 
 export const LOOKING_NAMES = `git ${[...LOOKING_GIT.keys()].join(", ")}, and ${[...LOOKING_PROGRAMS.keys()].join(", ")}`;
 
-/** Git's words for a call that only looks, with those that keep it to that. Undefined for one that may do more. */
+/**
+ * The words for a call of git that only looks, with the options that keep it to that. Undefined for a call
+ * that may do more.
+ */
 export function gitLook(given: readonly string[]): string[] | undefined {
   const [command, rules] = declared(LOOKING_GIT, given) ?? [];
   if (!command) return undefined;
@@ -176,7 +187,7 @@ export function gitLook(given: readonly string[]): string[] | undefined {
   return rules && fits(words, rules) ? [...command, ...(rules.first ?? []), ...words] : undefined;
 }
 
-/** Of a command that isn't git's. */
+/** Whether a command only looks. For git's, see `gitLook`. */
 export function onlyLooks(given: readonly string[]): boolean {
   const [command, rules] = declared(LOOKING_PROGRAMS, given) ?? [];
   return command !== undefined && rules !== undefined && fits(given.slice(command.length), rules);
@@ -190,7 +201,8 @@ export function placesIn(given: readonly string[]): readonly string[] {
   if (!command || rules === undefined) return given;
   if (rules.words) return [];
   const words = given.slice(command.length + (isGit ? 1 : 0));
-  // Where "-e" names the text, the first other word may be a file. And it may itself be what another option is given.
+  // If "-e" names the text, the first other word may be a file. The "-e" may also be another option's value.
+  // So all words count.
   if (!rules.text || words.some((word) => word.startsWith("-e"))) return words;
   let text = 0;
   while (isOption(words[text])) text += TAKES_NEXT.test(words[text]!) ? 2 : 1;
@@ -216,7 +228,8 @@ function fits(given: readonly string[], { options, bare, text, words }: LookingC
   const allowed = new RegExp(`^(?:${options})$`, "s");
   const free = given.filter((word) => !isOption(word));
   const end = given.indexOf("--");
-  // Behind "--" it is no option but a file, or a script. Unless an option that misses its value has taken the "--" for it.
+  // Behind "--", a word with a dash is a file or a script. Or it is an option after all, if one that lacks
+  // its value has taken the "--" for it.
   if (end >= 0 && given.slice(end + 1).some((word) => word.startsWith("-"))) return false;
   if (!given.every((word) => free.includes(word) || word === "--" || allowed.test(word))) return false;
   if (bare && free.length > 0) return false;

@@ -4,14 +4,14 @@ import type { Effect } from "./rights.ts";
 
 interface Tools {
   /**
-   * Some of them hand work to another agent, whose every call comes to the gate by itself, or deal with work that was
-   * let through before.
+   * Tools that only look. Some hand work to another agent, each of whose calls is checked by itself, or deal
+   * with work that was allowed before.
    */
   looks: readonly string[];
   browses: readonly string[];
 }
 
-/** A CLI without a row has no tools that the app could tell apart: its own sandbox keeps it, or it doesn't work below full access. */
+/** A CLI without a row is held by its own sandbox, or doesn't work below full access. */
 const TOOLS: Partial<Record<AgentCli, Tools>> = {
   claude: {
     looks: [

@@ -1,31 +1,43 @@
 const MAX_CHARS = 8000;
 
-/** So an agent writes a text of several lines. An old shell ends it at a bracket that nothing in it has opened. */
+/**
+ * A text of several lines, as agents write it: `"$(cat <<'EOF' ...)"`. Brackets must pair up in it, since an
+ * old shell ends the text at the first one that closes without having been opened.
+ */
 const TEXT = /"\$\(cat <<'(\w+)'\n((?:(?!\1)(?:[^()\n]|\([^()'"\\`$\n]*\))*\n)*)\1\n\)"/y;
 const SINGLE_QUOTED = /'([^']*)'/y;
-/** As at the end of a searched line, a `$` is only a sign where nothing follows that could be a variable's name. */
+/**
+ * In a quoted text, a `$` is a plain sign only before one of these characters, as at the end of a search
+ * pattern. No variable's name can begin there.
+ */
 const DOUBLE_QUOTED = /"((?:[^"\\$`]|\\[^\n]|\$(?=["|)\\]))*)"/y;
 const ESCAPED = /\\([^\n])/y;
 const PLAIN = /[^\s'"\\$`|&;<>()]+/y;
-/** What follows it may stand on a later line. */
+/** The sign between two commands. The next command may be on a later line. */
 const OPERATOR = /(&&|\|\||[;|\n])[ \t\n]*/y;
-/** A number or a name right before the sign would belong to it. */
+/**
+ * Output that is thrown away. A digit or a name in braces right before the `>` would belong to it, and mean
+ * some other output.
+ */
 const TO_NOWHERE = /(?:2>&1|[12]> ?\/dev\/null|(?<![\d}])> ?\/dev\/null)(?=[ \t\n;|&]|$)/y;
 const BLANK = /[ \t]+/y;
-/** Every shell that is given a line knows them, whatever else stands there. Only at a prompt some don't. */
+/** A comment. Every shell knows them in a line that it is given. Only at a prompt, some don't. */
 const COMMENT = /#[^\n]*/y;
 const LINE_ENDS = /[ \t\n]+/y;
 /** How the last command ended, which can only be a number. */
 const OUTCOME = /\$\?/y;
 const TEXT_WITH_OUTCOME = /"((?:[^"\\$`]|\\[^\n]|\$(?:\?|(?=["|)\\])))*)"/y;
-/** What a shell puts something else in the place of, unless quotes keep it from that. */
+/** Signs that a shell replaces by something else, unless they are quoted. */
 const EXPANDS = /^[~=^]|[=:]~|[*?[#{}]/;
-/** Two together stand for any number of folders in some shells, and for one in others. */
+/**
+ * A sign for part of a file's name. Two together don't count: they stand for any number of folders in some
+ * shells, and for one in others.
+ */
 const FILE_PATTERN = /(?<!\*)[*?](?!\*)/g;
-/** As in `HEAD@{1}`. */
+/** Braces that a shell leaves as they are, as in `HEAD@{1}`. */
 const PLAIN_BRACES = /(?<!^)\{[^{},.]*\}/g;
 
-/** One of the project's could be any program. */
+/** The system's own shells. One in the project could be any program. */
 const SYSTEM_SHELL = /^\/(?:(?:usr|usr\/local|opt\/homebrew|run\/current-system\/sw)\/)?bin\/(?:ba|z)?sh$/;
 
 export interface ShellCommand {
@@ -41,9 +53,10 @@ export interface ShellCommand {
   to: number;
 }
 
-/** Undefined for a line in which a shell could heed anything but words, and the signs between commands. */
+/** The commands in a line. Undefined if a shell could see more in it than words and signs between them. */
 export function shellCommands(given: string): ShellCommand[] | undefined {
-  // Only from where blanks begin: the model writes the line, and from each blank the rest would be read again.
+  // The match may only begin where blanks begin. Otherwise the rest would be read again from each blank, and
+  // a model may write any number of them.
   const line = given.replace(/(?<![ \t\n])[ \t\n]+$/, "");
   if (line.length > MAX_CHARS || /[^\P{Cc}\t\n]/u.test(line)) return undefined;
   const commands: ShellCommand[] = [];
@@ -66,7 +79,7 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
       text ?? next(SINGLE_QUOTED)?.[1] ?? next(DOUBLE_QUOTED)?.[1]?.replaceAll(/\\(["\\$`])/g, "$1");
     if (quoted !== undefined) return quoted;
     const plain = next(PLAIN)?.[0];
-    // By itself it is the name of a command.
+    // As a whole word at the beginning, "[" is a command's name and no pattern.
     const isTest = plain === "[" && command.words.length === 0 && line[at] === " ";
     const read = isTest ? "" : (plain?.replaceAll(PLAIN_BRACES, "") ?? "");
     if (EXPANDS.test(read)) {
@@ -78,7 +91,7 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
     return plain ?? next(ESCAPED)?.[1];
   };
   while (at < line.length) {
-    // What would go nowhere is shown instead, which does no harm.
+    // Output that would be thrown away is shown instead, which does no harm.
     if (next(BLANK) || next(TO_NOWHERE)) continue;
     const sign = next(OPERATOR)?.[1];
     if (sign) {
@@ -88,7 +101,7 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
       continue;
     }
     if (next(COMMENT)) {
-      // Behind a command, the end of the line is the command's too.
+      // After a command, the line's end stays unread, as it also ends the command.
       if (command.words.length === 0) next(LINE_ENDS);
       continue;
     }
@@ -104,7 +117,7 @@ export function shellCommands(given: string): ShellCommand[] | undefined {
   return last?.sign === ";" || last?.sign === "\n" ? [...commands, { ...last, sign: "" }] : undefined;
 }
 
-/** Codex names the shell together with the line that it runs. */
+/** The line that runs, without the shell that runs it. Codex names both, as in `bash -lc "ls"`. */
 export function lineForShell(given: string): string {
   const [command, ...more] = shellCommands(given) ?? [];
   const [program = "", option = "", line = "", ...further] = command?.words ?? [];

@@ -17,7 +17,10 @@ const OBEYED: Readonly<Record<AgentCli, readonly string[]>> = {
   muse: [".muse"],
 };
 
-/** Git starts what these name at a commit or a push. With lefthook's local file in any form, and a star for any part of a name. */
+/**
+ * Git starts what these files name at a commit or a push. A star stands for any part of a name, so lefthook's
+ * local file counts in any form.
+ */
 const HOOKS = [
   ...[".git", ".husky", ".githooks", ".pre-commit-config.yaml"],
   ...["lefthook.*", ".lefthook.*", "lefthook-local.*", ".lefthook-local.*", ".config/lefthook*"],
@@ -32,7 +35,7 @@ const MISE_FILES = [
 /** A star stands for any part of a name. */
 export const START_UP_FILES: readonly string[] = [
   ...[".hg", ...HOOKS],
-  // A shell that comes into the folder obeys these, or whatever is started there.
+  // These are obeyed by a shell that enters the folder, or by the programs that are started there.
   ...[".envrc", ".direnv", ".tool-versions", "rust-toolchain", "rust-toolchain.toml"],
   ...MISE_FILES,
   ...[".npmrc", ".yarnrc.yml", ".cargo/config.toml", ".cargo/config"],
@@ -41,19 +44,22 @@ export const START_UP_FILES: readonly string[] = [
   ...Object.values(OBEYED).flat(),
 ];
 
-/** Those folders that an agent would first think of. An empty one is made where there is none, so that a sandbox can keep it. */
+/**
+ * The folders among them that an agent would think of first. If one is missing, an empty one is made, since a
+ * sandbox can only protect what is there.
+ */
 export const HELD_FOLDERS: readonly string[] = [
   ...[".claude", ".opencode", ".cursor", ".vscode", ".idea", ".zed"],
   ...[".husky", ".worktrees", ".tamsel/memory"],
 ];
 
-/** In the app's own folder, or where programs for agents keep their checkouts. */
+/** Hidden folders that hold projects: the app's own, and those where programs for agents keep checkouts. */
 const HIDDEN_PROJECT = /^\.tamsel(\/|$)|^(\.|\.[^/]+\/)worktrees\/./;
 
 const SLASH = "[\\\\/]";
 const START_UP = placesNamed(START_UP_FILES);
 
-/** Finds the folder too. Some disks take upper and lower case for the same. */
+/** Finds such a file or folder, and everything in it. Capitals don't matter, as they don't on some disks. */
 function placesNamed(names: readonly string[]): RegExp {
   const patterns = names.map((name) =>
     name.replaceAll(".", "\\.").replaceAll("/", SLASH).replaceAll("*", "[^\\\\/]*"),
@@ -62,8 +68,8 @@ function placesNamed(names: readonly string[]): RegExp {
 }
 
 /**
- * Whether nobody could name all such files of the folder: it holds the home folder, or lies in one where the user's programs
- * keep their settings.
+ * Whether a folder has more start-up files than anybody could list: it holds the home folder, or lies in a
+ * hidden folder there, where the user's programs keep their settings.
  */
 export function startsOthersEverywhere(folder: string, home: string): boolean {
   if (holdsPath(folder, home)) return true;

@@ -18,11 +18,11 @@ const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 /** A change of the clocks near a wall time lies between these two instants around it. */
 const AROUND_MS = 1.5 * DAY_MS;
-/** A weekly rule whose next day jumps over its time runs a week later. */
+/** How far to search. A weekly rule skips a week if the clocks jump over its time on the next day. */
 const DAYS_AHEAD = 17;
 const MAX_ZONE_CHARS = 100;
 
-/** The rule alone, or the first of these sentences that applies, thrown. */
+/** The checked rule. Throws a sentence for the user if a field can't be used. */
 export function repeatOptions(input: Fields): RepeatRule {
   const { frequency, time, timezone, missed } = input;
   const weekday = frequency === "weekly" ? Number(input.weekday) : 0;

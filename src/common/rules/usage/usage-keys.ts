@@ -6,15 +6,15 @@ import { fieldsOf } from "../loose-json.ts";
 export const HEATMAP_DAYS = 91;
 
 /**
- * An e-mail address is one account on whichever login it ran. Where a CLI tells none, the login is the account. Nobody
- * has the empty key.
+ * A key for each account. An e-mail address is one account, whichever login it was used on. Where a CLI tells
+ * no address, the login counts as the account. The empty key belongs to nobody.
  */
 export function accountKey(login: UsageLogin | null): string {
   if (!login) return "";
   return login.account ? `${login.cli} account ${login.account}` : `${login.cli} login ${login.id}`;
 }
 
-/** Null for what names no account, and that stands for all of them. */
+/** The login or account that a value names. Null if it names none, which stands for all accounts. */
 export function loginFilter(value: unknown): UsageLogin | null {
   const words = (field: unknown) => (typeof field === "string" ? field.trim() : "");
   const { cli, id, account } = fieldsOf(value);

@@ -17,9 +17,9 @@ export interface LineLog {
 const RECENT_SECONDS = 5;
 
 const MAX_LINES = 400;
-/** After going back a little, the same line is no new one. */
+/** Within this time the same words are the same line, as when the user has gone back a little. */
 const SAME_SECONDS = 15;
-/** A line that is made while it is spoken grows word by word. */
+/** Live captions grow word by word. Within this time, the longer text is still the same line. */
 const GROWING_SECONDS = 3;
 const CURRENT_SECONDS = 0.5;
 

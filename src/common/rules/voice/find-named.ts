@@ -11,7 +11,7 @@ export interface Named {
 
 export type Match<T> = { ok: true; chat: T } | { ok: false; error: string; matches: string[] };
 
-/** They say that something is named, and not what. */
+/** Words that say that something is named, but not what. */
 const FILLERS = new Set("the a an chat one to in on about please open switch go that this my".split(" "));
 const PREFIX_CHARS = 4;
 const MOST_NAMES = 10;

@@ -16,7 +16,7 @@ const FILLER_SOUNDS = linesOf("uh|um|umm|hmm|hm|mm|mhm|mmm|ah|oh|er|eh|huh|เคนเค
 /** What a speech model makes of plain noise. */
 const NOISE = linesOf("you|thank you|thanks|thanks for watching|thank you for watching|bye|okay|ok");
 
-/** From this share of the word pairs on, the words are somebody else's. */
+/** From this share of word pairs on, the microphone has only heard the voice or the podcast. */
 const ECHO_SHARE = 0.6;
 const SHORT_WORDS = 3;
 const SHORT_SECONDS = 6;

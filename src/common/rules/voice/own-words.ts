@@ -1,8 +1,8 @@
 /** Whether the user ordered something themselves, by the words that they were heard to say. */
 
 /**
- * They name nothing, and no order is another for them. Any other word may turn it around, in whatever language: "don't",
- * "if", "did you".
+ * Words that make no difference to an order. Any other word may turn its meaning around, in whatever
+ * language: "don't", "if", "did you".
  */
 const FILLERS = new Set(
   `a an the this that these those it its i me my we us our you your them their s d and so then also one please now just
@@ -10,13 +10,14 @@ const FILLERS = new Set(
   to of in on at for with from by about into as chat agent user likes prefer prefers`.split(/\s+/),
 );
 const QUESTION = /[?？؟]/;
-/** An order for all its question mark. */
+/** An order in the form of a question. */
 const POLITE = /^\W*(can|could|will|would) you\b/i;
 const LEAST_STEM = 3;
 
 /**
- * True when `heard` is that order and nothing else: each telling word of the one is in the other, whatever its ending.
- * Words of `aside`, such as the name of whom it is for, may be said too. What holds no telling word isn't the user's either.
+ * True when `heard` is the order `asked` and nothing else: each word that matters is in both, whatever its
+ * ending. Words of `aside`, such as the name of whom the order is for, may be said too. An order without a
+ * word that matters is never the user's own.
  */
 export function isOwnOrder(asked: string, heard: string, aside = ""): boolean {
   const [said, words] = [tellingWords(heard), tellingWords(asked)];

@@ -18,7 +18,7 @@ const YESES = linesOf(
 );
 const YES_EXTRAS = linesOf("please|thanks|now|अभी|abhi");
 
-/** The order once more, which is a yes to whoever has asked about it. */
+/** The order said once more. That is a yes if the question was about this very order. */
 const AGAIN = /^(?:(?:ok|okay|of course) )?(close|delete|run) (?:it|them)$/;
 const YES_STARTS = linesOf("yes|yeah|yep|yup|of course|sure|go ahead|do it|हाँ|जी हाँ|haan|ji haan");
 const NO_WORDS = linesOf(

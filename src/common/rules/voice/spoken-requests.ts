@@ -22,7 +22,7 @@ const LEADS = [
   "i d like to",
   "i would like to",
 ];
-/** The longer one wins where two fit. */
+/** The first one that fits counts, so longer ones come before their beginnings. */
 const MOVES = [
   "switch over to",
   "switch back to",
@@ -39,7 +39,7 @@ const MOVES = [
   "pull up",
 ];
 const ENDINGS = linesOf("please|chat|now|thanks|wren|marin");
-/** They ask for more than a switch, or for something that is no chat. */
+/** Words that ask for more than a switch, or for something that is no chat. */
 const OTHER_REQUESTS = linesOf(
   "and|then|tell|ask|send|say|what|why|how|new|file|folder|preview|dashboard|home|settings|scheduler|schedules|" +
     "connectors|link|url",

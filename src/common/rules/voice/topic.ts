@@ -1,7 +1,7 @@
 /** Which of many lines are about what the user names: notes, reminders. */
 import { wordsOf } from "./normal-form.ts";
 
-/** Every line may hold them, so they name nothing. */
+/** Words that any line may have, so they name no topic. */
 const FILLERS = new Set(
   "the a an my your our i me it is was be are has have to of in on at for with about and or that this one note reminder remind".split(
     " ",

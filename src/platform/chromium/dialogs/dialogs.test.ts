@@ -38,7 +38,7 @@ after(async () => {
   rmSync(pages, { recursive: true, force: true });
 });
 
-/** Nobody takes a folder before they have seen what is in it, and a quicker Enter was meant for something else. */
+/** Waits as a user does who looks into a folder. The box takes a quicker Enter for a mistake. */
 const look = () => sleep(800);
 
 const openBoxes = () => desktop.records.dialogs.map((box) => box.text);

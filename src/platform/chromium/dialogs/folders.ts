@@ -33,7 +33,7 @@ export function stepsTo(path: string, home: string): ShownFolder["steps"] {
   return [...stepsTo(above, home), { name: basename(path), path }];
 }
 
-/** Those that exist, each once. */
+/** The usual and the recent folders that exist, each once. */
 export async function findPlaces(os: Os, home: string, recent: string[]): Promise<Place[]> {
   const named = os === "linux" ? namedFolders(home) : {};
   const usual: Place[] = [

@@ -18,7 +18,7 @@ export interface AppKeysParts {
   focusedWindow(): HostWindow | null;
   openDevTools(window: HostWindow): void;
   quit(): void;
-  /** Other keys are taken now. */
+  /** Called when the keys that the app takes have changed. */
   changed(): void;
 }
 

@@ -48,7 +48,8 @@ export function createPanels(
 
   async function connect(): Promise<XConnection | null> {
     const x = await host.xDisplay.connect();
-    // It can't read a picture, but reads out the address of each tab that the carrier gets.
+    // A screen reader can't read a panel, which is a picture to it. But it reads out the address of each tab
+    // in the carrier.
     if (!x || (await hasScreenReader())) return null;
     const { canMakePanels } = await import("../../x11/panel-window.ts");
     // Only through a window manager can the carrier be found and put away.

@@ -85,7 +85,7 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
     if (window.isFocused()) void takeKeyboard();
   }
 
-  /** A screencast begins with the picture as it is. */
+  /** Starts the screencast again, since it begins with the picture as it is. */
   function askForFrame(): void {
     if (state === "hidden") return;
     void send("Page.stopScreencast");
@@ -104,7 +104,8 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
     void send("Emulation.setFocusEmulationEnabled", { enabled: true });
     const hadPicture = paintedFrame !== null;
     paintedFrame = null;
-    // The browser's picture is still the one from before it was hidden, with words that nobody may want to be seen.
+    // The browser still has the picture from before the panel was hidden, with words that nobody may want to
+    // be seen. So this waits for a new one.
     const own = ++shows;
     if (hadPicture) await send("Runtime.evaluate", { expression: DRAWN, awaitPromise: true });
     if (own === shows) askForFrame();

@@ -17,7 +17,7 @@ export interface FrameParts {
   /** The browser shows the page in a window, with its lists, its pointer and its caret. */
   isDrawnByBrowser: boolean;
   heard(message: FromFrame, frame: Frame): void;
-  /** By a click or a key. The browser opens no window that a page asks for by itself. */
+  /** A page has asked for a window, after a click or a key. Without one, the browser refuses by itself. */
   windowRequested(url: string, features: string[]): void;
   chooseFiles(options: { kind: "file" | "folder"; multiple: boolean }): Promise<string[]>;
 }
@@ -25,7 +25,7 @@ export interface FrameParts {
 export interface Frames {
   /** Whether this is an inner frame of the page. */
   has(frameId: string): boolean;
-  /** The sessions of those with a process of their own, an outer one before those in it. */
+  /** The sessions of the inner frames with a process of their own, an outer one before those in it. */
   sessions(): Session[];
   /** Resolves once the page may load. */
   readonly ready: Promise<unknown>;
@@ -39,7 +39,10 @@ export function followFrames(page: Session, parts: FrameParts): Frames {
   const source = `{${script}; globalThis.frame = script.start((news) => ${WEB_BINDING}(JSON.stringify(news)), ${isDrawnByBrowser})}`;
 
   function prepare(session: Session): Promise<unknown> {
-    /** A document in another process numbers its own from the start again, so a number alone could mean a later one. */
+    /**
+     * Each script context's unique id, by its number. A document in another process counts from the start
+     * again, so the number alone could mean a later context.
+     */
     const uniqueIds = new Map<number, string>();
     session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId } }) =>
       uniqueIds.set(id, uniqueId),

@@ -18,7 +18,7 @@ export interface WebViewParts extends PageHost {
   log(line: string): void;
 }
 
-/** A user who closes a project's last tab often opens another at once. */
+/** How long a store's browser runs on. A user who closes a project's last tab often opens another at once. */
 const LINGER_MS = 30_000;
 
 export function createWebViews(parts: WebViewParts): WebViews & { close(): Promise<void> } {
@@ -35,7 +35,7 @@ export function createWebViews(parts: WebViewParts): WebViews & { close(): Promi
 
   return {
     setKeysOfApp: parts.setKeysOfApp,
-    // Whoever opens a page hears of a failure.
+    // A failure is reported when a page is opened.
     prepare: (name) =>
       void storeNamed(name)
         .browser()

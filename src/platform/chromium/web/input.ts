@@ -128,7 +128,7 @@ export function createPageInput(session: Session, { os, keepsDrags }: { os: Os; 
     compose: (text: string) =>
       send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length }),
     insert: (text: string) => send("Input.insertText", { text }),
-    /** As its usual key, since editors and the PDF viewer listen for that. */
+    /** Sends an editing command as its usual key, since editors and the PDF viewer listen for that. */
     command(name: keyof typeof COMMAND_LETTERS): void {
       const letter = COMMAND_LETTERS[name];
       press(letter, letter.toUpperCase().charCodeAt(0), { [os === "darwin" ? "metaKey" : "ctrlKey"]: true });

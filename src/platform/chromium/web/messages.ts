@@ -29,14 +29,14 @@ export type FrameNews =
   | { kind: "program"; url: string }
   | { kind: "selected" }
   | { kind: "zoom"; step: ZoomStep }
-  /** For the first time in this document. */
+  /** The user has filled something in, for the first time in this document. */
   | { kind: "edited" }
   | { kind: "title" }
   /** Escape was pressed, and the page had no use for it. */
   | { kind: "left" }
-  /** The same for Control or Command with this letter. */
+  /** Control or Command was pressed with this letter, and the page had no use for it. */
   | { kind: "unused-key"; key: UnusedKey }
-  /** In a page that the browser shows by itself. */
+  /** The user has used the page. Only sent where the browser itself shows the page in a window. */
   | { kind: "used"; input: ViewMouse | ViewKey };
 
 /** `pointer` is where an inner frame last saw the pointer, from which the host tells where that frame lies. */
@@ -48,6 +48,9 @@ export interface FrameScript {
   showCaret(on: boolean): void;
   takeSelection(): string;
   leaveFullScreen(): void;
-  /** Whether anything that was filled in would be lost with the page, which last sent something at that time. */
+  /**
+   * Whether something that the user has filled in would be lost with the page. `sentAt` is when the page last
+   * sent something.
+   */
   hasEdits(sentAt: number): boolean;
 }

@@ -19,7 +19,7 @@ export const NOWHERE: WebViewState = {
 /** The browser's own error page is the only place where it says why a load failed. */
 const ERROR_CODE = `document.querySelector(".error-code, #error-code")?.textContent.trim() ?? ""`;
 
-/** In a script: what was asked of the page before is on the screen by then. */
+/** A script that resolves two frames later. By then, what the page was told before is on the screen. */
 export const TWO_FRAMES = "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))";
 /** A page may hang right after its first paint. */
 const LONGEST_FRAMES_MS = 300;
@@ -32,11 +32,11 @@ export function followNavigation(
   { id, session, window }: Target,
   owner: WebViewOwner,
   proxy: (() => WebProxy | undefined) | undefined,
-  /** A server has sent the page on to an address that is no page's. It stays where it is. */
+  /** Called when a server has redirected the page to another program's address. The page stays. */
   leadsOut: (url: string) => void,
 ) {
   let isRefused = false;
-  /** The browser asks the user for a password, over what it takes for a failed load. */
+  /** The browser asks the user for a password. The error page under its question is no failed load. */
   let asksForPassword = false;
   const state = { ...NOWHERE };
   let history: { id: number; url: string; title: string }[] = [];
@@ -61,7 +61,7 @@ export function followNavigation(
       const { entries, currentIndex } = await session.send("Page.getNavigationHistory");
       if (state.url) [history, place] = [entries, currentIndex];
     } catch {
-      // The page is between two documents, and the next one is reported too.
+      // This fails while the page is between two documents. The next one is reported too.
     }
     const title = history[place]?.title ?? "";
     Object.assign(state, { title, canGoBack: place > 0, canGoForward: place < history.length - 1 });
@@ -117,7 +117,7 @@ export function followNavigation(
     await Promise.race([drawn.catch(() => {}), sleep(LONGEST_FRAMES_MS, undefined, { ref: false })]);
     painted();
   });
-  // The browser's box lies over the page, which waits for its answer.
+  // A box of the browser's lies over the page, which stays unpainted until the user has answered.
   session.on("Page.javascriptDialogOpening", () => painted());
 
   refuseOtherPrograms(session, (url, frameId) => frameId === id && leadsOut(url));
@@ -126,7 +126,7 @@ export function followNavigation(
     const { requestId, networkId = "", frameId, request } = paused;
     const url = request.url + (request.urlFragment ?? "");
     isBlank = false;
-    // A server may send the form's sender on to a page that is asked for as any other.
+    // After a form was sent, the server may redirect to a page that is fetched like any other.
     if (frameId === id) formsLoader = request.method === "GET" ? "" : networkId;
     const isKnown = url === asked || history.some((entry) => entry.url === url);
     if (isOtherFile(request.url)) quietly("Fetch.failRequest", { requestId, errorReason: "AccessDenied" });
@@ -138,7 +138,7 @@ export function followNavigation(
   session.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
     const { username, password } = proxy?.() ?? {};
     const isProxys = authChallenge.source === "Proxy" && Boolean(username) && !isRefused;
-    // A wrong one is asked for again.
+    // The browser asks again when the password was wrong.
     isRefused = isProxys;
     asksForPassword = !isProxys && window !== null;
     const answer = isProxys
@@ -150,7 +150,7 @@ export function followNavigation(
   return {
     state,
     refresh,
-    /** The page has something to show. Before that it is white, in whatever colours the app is. */
+    /** Resolves when the page has something to show. Until then it is white, whatever colours the app has. */
     isPainted,
     /** While the next document is awaited, the browser holds back what is sent to the page. */
     isLeaving: () => isLeaving,
@@ -177,20 +177,23 @@ export function followNavigation(
         return message;
       }
     },
-    /** From where the browser is by now, which on a busy computer is told late. */
+    /** Counts from where the browser is now. On a busy computer, `history` hears of that late. */
     async go(step: -1 | 1): Promise<void> {
       const { entries, currentIndex } = await session.send("Page.getNavigationHistory");
       const entry = entries[currentIndex + step];
       if (entry) quietly("Page.navigateToHistoryEntry", { entryId: entry.id });
     },
     reload: () => quietly("Page.reload"),
-    /** Nobody has asked for it. It would also call back a form or a link that is on its way. */
+    /** Reloads a page unasked. That must not send a form again, or call off a load that has begun. */
     renew: () => void (state.isFormsAnswer || isLeaving || quietly("Page.reload")),
     stop: () => quietly("Page.stopLoading"),
   };
 }
 
-/** A page could show an agent any file of the computer, in a frame or by a link's name. Pictures hold no keys. */
+/**
+ * Whether the address is a file that pages may not load. In a frame or through a link on disk, a page could
+ * show an agent any file of the computer. Pictures and documents hold no keys.
+ */
 function isOtherFile(url: string): boolean {
   if (!url.startsWith("file:")) return false;
   try {

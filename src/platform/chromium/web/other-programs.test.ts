@@ -51,14 +51,14 @@ test("once a browser of web pages has ended, the next program keeps its window a
   }
 
   (await openPage()).close();
-  // Else the browser would linger for half a minute.
+  // Otherwise the browser would run on for half a minute.
   await views.clear("one");
   const terminal = await display.openEditor();
-  // It must not cover the page.
+  // The terminal must not cover the page.
   await display.xdotool("getwindowfocus", "windowmove", 0, 500);
   const view = await openPage();
 
-  // The app's page hears only then that it has lost the keyboard.
+  // Only after a click does the app's page hear that it has lost the keyboard.
   await display.handsOn(page).click({ x: 350, y: 300 });
   view.input({ type: "focus", on: true });
   await terminal.activate();

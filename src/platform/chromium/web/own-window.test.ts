@@ -195,7 +195,7 @@ test("a page lies in the app's window with its keys, and leaves free what covers
   await shows(RED, 350, 300);
   view.close();
   await shows(BLUE, 350, 300);
-  // Else it may lie over the next test's.
+  // Otherwise the window may lie over the next test's.
   window.destroy();
 });
 
@@ -432,7 +432,7 @@ test("what lies in a page opens no other program", { skip }, async () => {
     }
     return false;
   }
-  // No script of the app's hears of these.
+  // No script of the app's hears when these pages go to another program.
   for (const [path, colour] of [
     ["/frame-leaves", YELLOW],
     ["/sandbox-leaves", CYAN],
@@ -522,7 +522,7 @@ test("when its windows can no longer be had, a page comes back as pictures", { s
   const { frames } = viewerIn(page, view);
   await view.load(site.url("/field"));
   await shows(RED, 350, 300);
-  // It ends the thread that keeps the windows.
+  // This ends the thread that keeps the windows.
   views.setKeysOfApp([null as never]);
   await click(350, 120);
   await until(() => isGone, "the page's end");

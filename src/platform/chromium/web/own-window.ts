@@ -9,37 +9,37 @@ import type { Showing } from "./showing.ts";
 export interface AppWindows {
   /** The system's window around one of the app's pages, and what the host draws there. Null where none can be had. */
   windowAround(page: number): Promise<({ id: number } & Covering) | null>;
-  /** Something is drawn there, or no longer. */
+  /** The host has drawn something over a window's pages, or taken it away. */
   onCovered: Listen<[]>;
 }
 
 interface OwnWindowParts {
   window: PageWindow;
-  /** For a viewer that has no window of the system's around it. */
+  /** Shows the page to a viewer that has no window of the system's around it. */
   pictures: Showing;
-  /** Pixels of the screen to one of a window's. */
+  /** How many pixels of the screen go to one point of a window. */
   density: number;
   host: AppWindows;
-  /** Until then there is nothing to show. */
+  /** Resolves once there is something to show. */
   isPainted(): Promise<unknown>;
-  /** Whether the page is seen in its window now, or as pictures. */
+  /** Called with whether the page is seen in its window now, or as pictures. */
   changed(isInWindow: boolean): void;
   capture(): Promise<ViewFrame>;
 }
 
 /** A page that hangs, or asks the user something itself, gives no picture. */
 const PICTURE_MS = 1000;
-/** A page that is painted has a window, of which the X server tells at once. On a very busy computer it may still come later. */
+/** How long to wait for the page's window. It is usually there at once, but not on a very busy computer. */
 const LATE_MS = 3000;
 
 export function showOwnWindow(parts: OwnWindowParts): Showing {
   const { window, pictures, density, host, capture } = parts;
   let viewer: Viewer | null = null;
   let isBehind = false;
-  /** The page is seen as a picture behind a dialog. While that is taken, and until it is drawn, the window stays. */
+  /** Behind a dialog, a picture stands in for the window. The window stays until the picture is drawn. */
   let isAway = false;
   let patience: NodeJS.Timeout | undefined;
-  /** Null until it is known. */
+  /** Whether the page has a window of its own. Null until that is known. */
   let hasWindow: boolean | null = null;
   let isPictured = false;
 

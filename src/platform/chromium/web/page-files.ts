@@ -23,27 +23,30 @@ interface Content {
 }
 
 const PARTS = /^(?:Document|Stylesheet|Script|Image)$/;
-/** So long after something was sent, the server has dealt with it. */
+/** After this time, the server has dealt with what the page has sent. */
 const SETTLE_MS = 1000;
-/** More than that is no page without a build. */
+/** A page with more files comes from a build, and isn't followed. */
 const MOST_FILES = 100;
-/** What the browser keeps of them while the page is open. */
+/** How much of the files the browser keeps while the page is open. */
 const KEPT = { maxTotalBufferSize: 30_000_000, maxResourceBufferSize: 10_000_000 };
 
 export type PageFiles = ReturnType<typeof followPageFiles>;
 
 export function followPageFiles({ id, session }: Target) {
   let loaded: Loaded[] = [];
-  /** The local files that it asked for and, of those, the ones that weren't there. */
+  /** The local files that the page has asked for and, of those, the ones that weren't there. */
   const asked = new Map<string, string>();
   let missing: string[] = [];
   const connections = new Set<string>();
-  /** To the last address. It may be a file to save, or empty, and then the page stays. */
+  /** The answer to the last address. If it is empty, or a file to save, the page stays where it is. */
   let answer: Loaded | undefined;
   let isFormsAnswer = false;
-  /** Most servers answer a form with the address of the page that thanks for it. */
+  /** The page thanks for a form: most servers answer a form by redirecting to such a page. */
   let isThanks = false;
-  /** What the server says of the page since something was sent to it. That may be other than what the page shows. */
+  /**
+   * What the server answers for the page's address since the page has sent something. The page itself may
+   * show something else.
+   */
   let saidSince: Promise<Content | null> | undefined;
   let settling: NodeJS.Timeout | undefined;
 
@@ -103,19 +106,19 @@ export function followPageFiles({ id, session }: Target) {
     if (isPage && settling) return false;
     const known = (isPage && saidSince) || bodyOf(session, request);
     const [old, fresh] = await Promise.all([known, readAgain(session, id, url)]);
-    // Text of another encoding comes as bytes from one side only.
+    // Text in another encoding is bytes in one of the two and text in the other, so they can't be compared.
     if (!old || !fresh || old.isBytes !== fresh.isBytes || old.text === fresh.text) return false;
     const again = (await readAgain(session, id, url))?.text ?? "";
-    // Time that has passed is no reason to disturb somebody.
+    // Numbers may only tell how much time has passed, which is no reason to disturb somebody.
     const isTimeless = isPage && (isInUse || saidSince !== undefined);
     const read = (text: string) => (isTimeless ? text.replaceAll(/\d+/g, "0") : text);
     return differ(read(old.text), read(fresh.text), read(again));
   }
 
   return {
-    /** It must come before the page's first address: the browser keeps no files of a request that has begun. */
+    /** Comes before the page's first address: the browser keeps no files of a request that has begun. */
     ready: session.send("Network.enable", KEPT),
-    /** False too when that can't be told. */
+    /** Whether the page's files have changed. False too when that can't be told. */
     async haveChanged(isInUse: boolean): Promise<boolean> {
       if (connections.size > 0 || loaded.length > MOST_FILES) return false;
       if (!(await areFromOwnServers(loaded))) return false;
@@ -126,8 +129,9 @@ export function followPageFiles({ id, session }: Target) {
 }
 
 /**
- * A server may write a time or a token into each copy of a file, and all of a page into one line. So what differs in two
- * new copies says nothing, and a line that does is compared tag by tag.
+ * Whether two copies of a file really differ. A server may write a time or a token into each copy, so
+ * `again`, a second new copy, shows which differences mean nothing. A page may also be one long line, so a
+ * line that differs is compared tag by tag.
  */
 function differ(old: string, fresh: string, again: string, ends = ["\n", ">"]): boolean {
   const [end, ...finer] = ends;
@@ -154,15 +158,16 @@ async function bodyOf(session: Session, requestId: string): Promise<Content | nu
 }
 
 /**
- * Another user of the computer may have taken the port of a server that has ended. They would get the page's cookies, and
- * their page would come in the place of the user's.
+ * Whether the servers behind these files are the user's own. Another user of the computer may have taken the
+ * port of one that has ended. They would get the page's cookies, and their page would take the place of the
+ * user's.
  */
 async function areFromOwnServers(files: Loaded[]): Promise<boolean> {
   const servers = new Set(files.map(({ url }) => new URL(url).origin).filter((origin) => origin !== "null"));
   return (await Promise.all([...servers].map(isOwnServer))).every(Boolean);
 }
 
-/** Through the browser, which has the page's cookies. */
+/** Reads a file once more, through the browser, which has the page's cookies. */
 async function readAgain(session: Session, frameId: string, url: string): Promise<Content | null> {
   try {
     if (url.startsWith("file:")) {

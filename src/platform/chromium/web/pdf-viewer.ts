@@ -14,16 +14,19 @@ type Frames = () => Session[];
 const LIMIT_MS = 30_000;
 const LOOK_MS = 20;
 
-/** Every frame begins as a blank one, and another browser may have another viewer. */
+/** Whether the viewer has loaded. Every frame begins blank, and another browser may have another viewer. */
 const HAS_LOADED = `location.protocol !== "about:" && document.readyState === "complete" &&
   document.querySelector("pdf-viewer")?.loadState_ !== "loading"`;
-/** How far a page is scrolled counts in its own pixels. */
+/** The place at which a file is read. How far its page is scrolled is counted in the page's own pixels. */
 const PLACE = `(({ viewport }) => {
   const page = viewport.getMostVisiblePage();
   const [zoom, { x, y }, { x: left, y: top }] = [viewport.getZoom(), viewport.position, viewport.pageDimensions_[page]];
   return [zoom, page, x / zoom - left, y / zoom - top];
 })(document.querySelector("pdf-viewer"))`;
-/** A page that has gone is the last one. What draws the file has heard of its place once it answers anything. */
+/**
+ * Goes to a place in the file, or to the last page if that one no longer exists. The frame that draws the
+ * file has heard of it once it answers anything, so the script asks it for the selected text.
+ */
 const goTo = (place: unknown) => `(({ viewport, pluginController_ }, [zoom, ...place]) => {
   viewport.setZoom(zoom);
   viewport.goToPageAndXy(...place);

@@ -5,7 +5,7 @@ import type { Session } from "../devtools.ts";
 export interface Screencast {
   start(send: (frame: ViewFrame) => void): void;
   stop(): void;
-  /** The page has another size. The browser may drop the one frame in which it shows, so it is asked for once more. */
+  /** The page has another size. The browser may drop the only frame that shows it, so it is asked again. */
   resized(): void;
   /** The user turns the wheel. */
   scrolled(): void;
@@ -20,14 +20,18 @@ const formatsFor = (density: number) => ({
   moving: { format: "jpeg", quality: 80 },
   scrolling: { format: "jpeg", quality: 80 },
 });
-/** So many frames without a rest between them are motion. A caret blinks more slowly. */
+/** This many frames without a rest between them are motion. A caret blinks more slowly. */
 const MOTION_FRAMES = 3;
-/** A page of text and plain colours stays under this, and is then smaller and quicker without loss than as JPEG. */
+/**
+ * Pictures of text and plain colours stay under this size. Without loss they are then smaller, and quicker to
+ * make, than as JPEG.
+ */
 const HEAVY_BYTES = 225_000;
 const REST_MS = 350;
 /**
- * While the wheel turns for longer than that, a picture has half as many pixels each way. All that is done with one costs
- * by the pixel, and text that passes by can still be read. A single notch is over sooner, and stays sharp.
+ * While the wheel turns for longer than this, a picture has half as many pixels each way. Every step that
+ * handles it costs by the pixel, and passing text can still be read. A single notch is over sooner, and stays
+ * sharp.
  */
 const SCROLL_MS = 300;
 const RETRY_MS = 30;
@@ -42,7 +46,8 @@ export function createScreencast(session: Session, density: number): Screencast 
   let timer: NodeJS.Timeout | undefined;
 
   session.on("Page.screencastFrame", ({ data, metadata, sessionId }) => {
-    // An answer that waits for the viewer makes the browser drop the last frame of a movement.
+    // Acknowledged at once. If this waited for the viewer, the browser would drop the last frame of a
+    // movement.
     session.send("Page.screencastFrameAck", { sessionId }).catch(() => {});
     if (!send || newest?.picture.equals(data)) return;
     newest = { picture: data, width: metadata.deviceWidth };

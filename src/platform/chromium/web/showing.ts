@@ -4,7 +4,7 @@ import { createScreencast } from "./screencast.ts";
 import type { StoreBrowser, Target } from "./store-browser.ts";
 
 export interface Showing {
-  /** Begins, or goes on at another place or size. Resolves once what was there before may go. */
+  /** Shows the page, or goes on at another place or size. Resolves once what was there before may go. */
   show(viewer: Viewer): Promise<void>;
   hide(): void;
   /** The page is laid out anew. */
@@ -19,7 +19,7 @@ export interface Showing {
   close(): void;
 }
 
-/** For a page whose browser has no display. Until it is painted there is nothing to show. */
+/** Shows a page as pictures, for a browser without a display. Until it is painted, there are none. */
 export function showPictures(
   { tools, density }: StoreBrowser,
   { id, session }: Target,

@@ -48,7 +48,7 @@ export interface StoreBrowser {
   /** Pixels of a frame to one of the page's. It is fixed when the browser starts. */
   readonly density: number;
   readonly userAgent: string;
-  /** No page may load before. It takes the browser a while, in which one can be made. */
+  /** Resolves once pages may load. That takes the browser a while, in which a page can already be made. */
   readonly permitted: Promise<unknown>;
   /** Where the browser has a display, the page has this size from the start. */
   newPage(size?: Size): Promise<Target>;
@@ -81,7 +81,7 @@ const WITHOUT_DISPLAY = [
 
 const WITH_WINDOWS = [
   "--ozone-platform=x11",
-  // Without the browser's own keys: a new window, its history, the page's source.
+  // This turns off the browser's own keys: for a new window, its history, the page's source.
   "--force-app-mode",
   // An agent's page is used while it lies under others.
   "--disable-backgrounding-occluded-windows",
@@ -90,9 +90,10 @@ const WITH_WINDOWS = [
 const UNWANTED_FEATURES = [
   // Two tabs of one site would share a process, and hang together.
   "ProcessPerSiteUpToMainFrameThreshold",
-  // The browser doesn't say that a page has asked for such a window, and the page would hang until it is refused.
+  // The browser doesn't report that a page has asked for such a window, and the page would hang until it is
+  // refused.
   "DocumentPictureInPictureAPI",
-  // A page that comes back from there has lost the host's script.
+  // A page that comes back from this cache has lost the host's script.
   "BackForwardCache",
 ];
 
@@ -105,10 +106,13 @@ const WINDOW = { width: 1280, height: 100 };
 /** The size of a page that nobody has watched yet. */
 export const FIRST_SIZE: Size = { width: 1280, height: 800 };
 
-/** It only ends one that hangs: on a busy computer a healthy one needs half a minute. */
+/** Ends only a browser that hangs: on a busy computer a healthy one needs half a minute. */
 const START_LIMIT_MS = 60_000;
 const CLOSE_LIMIT_MS = 3000;
-/** A window may stay empty for good, or until its opener has made or fetched what belongs there. */
+/**
+ * How long to wait for a new window's first request. It may stay empty for good, or until its opener has made
+ * or fetched what belongs there.
+ */
 const REQUEST_MS = 4000;
 
 /** With `windows` its pages can be put into the windows of the app. Rejects when the browser's windows don't come. */
@@ -119,7 +123,7 @@ export async function startStoreBrowser(
 ): Promise<StoreBrowser> {
   mkdirSync(options.profile, { recursive: true, mode: 0o700 });
   removeForeignLock(options.profile);
-  // They hold the memory of other sites' pages, which is nobody's to read or to send.
+  // The dumps hold the memory of other sites' pages, which nobody may read or send.
   rmSync(crashDumpsOf(options.profile), { recursive: true, force: true });
   // The browser's offers to fill in a form could not be seen, and would still take keys.
   prepareProfile(options.profile);
@@ -152,8 +156,9 @@ export async function startStoreBrowser(
   }
 
   /**
-   * It often shares a thread with the page that has opened it, which would wait along with it for ever. So it runs, and
-   * closes once its request has failed: one that is only held back would go out as the page closes.
+   * Closes a page that nobody has accepted. It often shares a thread with its opener, which would hang along
+   * with it if it were never run. So it runs, and is closed once its first request has failed: a request that
+   * is only held back would be sent as the page closes.
    */
   async function refuse(target: Target): Promise<FirstRequest | null> {
     const { session } = target;
@@ -207,7 +212,7 @@ export async function startStoreBrowser(
   control.on("Target.detachedFromTarget", ({ sessionId }) => tools.forget(sessionId));
   control.on("Target.targetDestroyed", async ({ targetId }) => {
     const holder = holders.get(targetId);
-    // Whoever told the browser to end has closed none of its pages.
+    // When the browser was told to end, nobody has closed its pages.
     if (!holder || (await isEnding()) || !holders.delete(targetId)) return;
     holder.lost("closed");
   });
@@ -234,7 +239,7 @@ export async function startStoreBrowser(
     return promise.finally(() => awaited.delete(url));
   }
 
-  /** It closes all pages first, and its own among them. */
+  /** Whether the browser is ending. It closes all pages first, and the host's own page among them. */
   async function isEnding(): Promise<boolean> {
     try {
       await control.send("Target.getTargetInfo", { targetId: (await ownPage).id });
@@ -267,7 +272,7 @@ export async function startStoreBrowser(
       permissions: ["clipboardSanitizedWrite", "clipboardReadWrite"],
     }),
   ]);
-  // Whoever loads a page hears of a failure.
+  // A failure is reported when a page is loaded.
   permitted.catch(() => {});
   const [{ userAgent }] = await Promise.all([
     control.send("Browser.getVersion"),
@@ -287,13 +292,14 @@ export async function startStoreBrowser(
     })
     .finally(() => clearTimeout(limit));
 
-  // Its window also keeps the session going: with the last window, the browser drops the cookies without a date.
+  // The window of this page also keeps the session going: with its last window, the browser drops the cookies
+  // without a date.
   const ownPage = own ? opener.promise : newPage();
   // With a display the browser has the system's clipboard.
   const clipboard = ownPage.then(({ session }) =>
     own ? { write: async () => {} } : openInnerClipboard(session, tellCopied),
   );
-  // Whoever pastes hears of a failure.
+  // A failure is reported when the user pastes.
   clipboard.catch(() => {});
   return {
     tools,

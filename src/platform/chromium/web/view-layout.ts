@@ -11,7 +11,7 @@ export class ViewLayout {
   #zoom = 1;
   /** The page is seen in its own window, and has its size from that. */
   #isInWindow: boolean;
-  /** By a tool, in the place of the view's own size. */
+  /** The layout that a tool has asked for, in the place of the view's own size. */
   #asked: PageLayout | null = null;
 
   constructor(target: Target, host: { displays(): Display[]; look(): Look }, size: Size) {
@@ -21,7 +21,7 @@ export class ViewLayout {
     this.#isInWindow = target.window !== null;
   }
 
-  /** Else it is seen as pictures, which have the size of its view. */
+  /** Whether the page is seen in its own window, or as pictures, which have the size of its view. */
   setInWindow(on: boolean): void {
     if (on === this.#isInWindow) return;
     this.#isInWindow = on;
@@ -35,7 +35,7 @@ export class ViewLayout {
     if (isNew || size.width !== width || size.height !== height) this.apply().catch(() => {});
   }
 
-  /** Whether it was another one before. */
+  /** Returns whether the zoom has changed. */
   zoom(zoom: number): boolean {
     if (zoom === this.#zoom) return false;
     this.#zoom = zoom;
@@ -48,7 +48,7 @@ export class ViewLayout {
     await this.apply();
   }
 
-  /** Cut and never raised, or the page's far edge could end up outside the view. */
+  /** Rounded down, or the page's far edge could end up outside the view. */
   scale(): number {
     if (!this.#asked) return this.#zoom;
     const { width, height } = this.#size;
@@ -77,7 +77,7 @@ export class ViewLayout {
     ]);
   }
 
-  /** For a tool, as JPEG in base 64. Any other session's picture would undo the layout of this one. */
+  /** A picture for a tool, as JPEG in base 64. If another session took it, this layout would be undone. */
   async capture(): Promise<string> {
     const { session } = this.#target;
     const picture = { format: "jpeg", quality: 70 };

@@ -8,7 +8,7 @@ import { zoomAfter } from "./zoom.ts";
 
 /** The store that a view belongs to. */
 export interface ViewHost extends PageHost {
-  /** Starts it when it doesn't run. */
+  /** Answers the store's browser, and starts it when it doesn't run. */
   browser(): Promise<StoreBrowser>;
   join(view: ChromiumWebView): void;
   leave(view: ChromiumWebView): void;
@@ -24,7 +24,7 @@ export class ChromiumWebView implements WebView {
   /** Where a new page has to go. */
   #url = "";
   #renewals = 0;
-  /** Pages that have ended before they were shown. */
+  /** New pages that have ended while they loaded behind the one on show. */
   readonly #lostBehind = new WeakSet<WebPage>();
   #lastCommand: Promise<unknown> = Promise.resolve();
   #isClosed = false;
@@ -117,14 +117,14 @@ export class ChromiumWebView implements WebView {
     this.#host.leave(this);
   }
 
-  /** Closes it without its owner having asked. */
+  /** Closes the view without its owner having asked. */
   end(): void {
     if (this.#isClosed) return;
     this.close();
     this.#owner.closed();
   }
 
-  /** `run` gets null when there is no page, and none can be made. The next command waits for what it answers. */
+  /** Runs a command on the page, or on null when none can be made. The next command waits for it. */
   #command(run: (page: WebPage | null) => Promise<void> | void): void {
     this.#lastCommand = this.#lastCommand
       .then(async () => {
@@ -151,7 +151,7 @@ export class ChromiumWebView implements WebView {
     page.input(this.#focus);
   }
 
-  /** The page changes places with a new one. */
+  /** Loads a new page behind the present one, and then lets it take that one's place. */
   async #loadBehind(former: WebPage, url: string): Promise<void> {
     const browser = await this.#host.browser();
     const page = this.#createPage(browser, await browser.newPage(this.#viewer?.size));
@@ -189,11 +189,11 @@ export class ChromiumWebView implements WebView {
     return page;
   }
 
-  /** The app's window has ended with the page's in it. */
+  /** Makes a new page after the app's window has ended, with the page's own window in it. */
   #reopen(): void {
     const { isFormsAnswer } = this.state();
     this.#dropPage();
-    // Only the form would bring its answer back.
+    // The page is the answer to a form, and would only come back if the form were sent again.
     if (isFormsAnswer) this.#owner.gone("killed");
     else this.reload();
   }

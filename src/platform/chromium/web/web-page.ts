@@ -31,10 +31,10 @@ export interface PageParts {
   browser: StoreBrowser;
   target: Target;
   owner: WebViewOwner;
-  /** That of its viewer, when it has one already. */
+  /** The size of its viewer, if it has one already. */
   size: Size | undefined;
   opened(request: WindowRequest, popup: Target): void;
-  /** By the wheel. */
+  /** The user has zoomed with the wheel. */
   zoomed(step: ZoomStep): void;
   lost(how: "closed" | "crashed" | "browser-ended" | "window-lost"): void;
 }
@@ -42,19 +42,22 @@ export interface PageParts {
 const POPUP_SIZE: Size = { width: 500, height: 600 };
 /** For so long after a click or a key, what the page does counts as the user's wish. */
 const GESTURE_MS = 5000;
-/** A new window and the word of its opener come by different roads, on a busy computer seconds apart. */
+/** A new window and its opener's request are reported apart, on a busy computer by seconds. */
 const OPENER_MS = 15_000;
 const HANG_MS = 2000;
-/** A page that was filled in and hangs may have kept that. */
+/** How long to wait for an answer on what was filled in. If a page hangs, it counts as filled in. */
 const LONGEST_LOOK_MS = 500;
-/** An agent's steps may follow one another quickly, and each look asks the page's server for its files. */
+/**
+ * The pause before each look at the page's files. An agent's steps may follow one another quickly, and each
+ * look asks the page's server.
+ */
 const LOOK_MS = 300;
-/** Pages also tell how they are used, by requests of another type. */
+/** Requests that may save something. Pages also report how they are used, by requests of another type. */
 const SENDING = /^(?:Fetch|XHR)$/;
 const SAVING = /^(?:POST|PUT|PATCH|DELETE)$/;
 const ORIGIN: Point = { x: 0, y: 0 };
 const NO_KEYS = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
-/** Where it was, the page's script tells a moment later. */
+/** A press of the mouse whose place isn't known yet. The page's script tells it a moment later. */
 const PRESS: ViewInput = { type: "mousedown", x: -1, y: -1, button: 0, buttons: 1, detail: 1, ...NO_KEYS };
 
 export class WebPage {
@@ -79,9 +82,9 @@ export class WebPage {
   #dialog: ViewDialog | null = null;
   #windowRequest: { request: WindowRequest; at: number } | null = null;
   #hasKeyboard = false;
-  /** Since their last press of the mouse, nobody but the user has done anything here. */
+  /** Nobody but the user has done anything in the page since the user's last press of the mouse. */
   #isUsers = false;
-  /** They have gone on elsewhere, and must not lose the keyboard to what the page opens. */
+  /** The user has gone on elsewhere, and must not lose the keyboard to what the page opens. */
   #isLeft = false;
   /** The frames that last had the caret, a picker or a selection, and the top one while it is in full screen. */
   #typing: Frame | null = null;
@@ -98,7 +101,7 @@ export class WebPage {
   #sentAt = 0;
   #lastLook = Promise.resolve(false);
   #nextLook: Promise<boolean> | null = null;
-  /** Its files have changed, and it stays because of what was filled in. */
+  /** The page's files have changed, and it wasn't loaded again because of what the user has filled in. */
   #isKnownToBeOld = false;
 
   constructor(parts: PageParts) {
@@ -177,7 +180,7 @@ export class WebPage {
     return Promise.race([Promise.allSettled([asked]).then(() => true), late]);
   }
 
-  /** Those who ask during a look are answered by one more after it. */
+  /** All who ask while the files are being read share the next look. */
   followFiles(): Promise<boolean> {
     this.#nextLook ??= this.#lastLook.then(async () => {
       await sleep(LOOK_MS, undefined, { ref: false });
@@ -414,7 +417,10 @@ export class WebPage {
     }
   }
 
-  /** The window and its opener's word, whichever comes first. A word whose window never came grows stale. */
+  /**
+   * A new window and its opener's request for it are reported in either order. A request whose window never
+   * comes expires.
+   */
   async #opened(popup: Target): ReturnType<TargetHolder["opened"]> {
     const openedAt = performance.now();
     do {
@@ -424,7 +430,7 @@ export class WebPage {
         const { url, size } = asked.request;
         if (!isPage(url)) this.#followOut(url);
         else if (size && this.#isUsers && !this.#isLeft) this.#parts.opened(asked.request, popup);
-        // Many pages open an empty one, and send it somewhere a moment later.
+        // Many pages open an empty window, and send it somewhere a moment later.
         else
           return (first) =>
             this.#parts.owner.windowRequested(
@@ -438,7 +444,7 @@ export class WebPage {
     return;
   }
 
-  /** One press asks for one program, however long it is held. */
+  /** Follows an address to another program. One press asks for one program, however long it is held. */
   #followOut(url: string, isEmpty = false): void {
     if (!isEmpty && (!this.#wasTouched() || this.#isLeft || this.#hasAsked)) return;
     this.#hasAsked = true;
@@ -455,8 +461,9 @@ export class WebPage {
   }
 
   /**
-   * The browser takes the pointer over a window for the keyboard's place, and would tell the page of a focus at each visit.
-   * So a page always has it, as it does without a display, unless it rests.
+   * The browser believes that the keyboard is wherever the pointer is, and would tell the page of a focus
+   * each time that the pointer comes by. So a page always has the focus, as it does without a display, unless
+   * it rests.
    */
   async #holdFocus(enabled: boolean): Promise<void> {
     const { window, session } = this.#parts.target;
@@ -476,7 +483,8 @@ export class WebPage {
       this.#parts.owner.used(PRESS);
       this.#viewer?.receive({ kind: "pressed" });
     });
-    // A page that has closed itself takes its window along. Of that, the browser tells too.
+    // A page that closes itself takes its window along, which the browser reports as well. So only a page
+    // that is still there has lost its window.
     window.onLost.listen(() =>
       browser.tools.browser.send("Target.getTargetInfo", { targetId: target.id }).then(
         () => lost("window-lost"),
@@ -494,13 +502,16 @@ export class WebPage {
     });
   }
 
-  /** Every page believes that it has the focus, and its caret would blink while the user types elsewhere. */
+  /**
+   * Shows the caret only while the user types here. Every page believes that it has the focus, and the caret
+   * would blink all the time.
+   */
   #followCaret(): void {
     this.#typing?.("showCaret", this.#hasKeyboard).catch(() => {});
   }
 
   #setDialog(dialog: ViewDialog | null): void {
-    // The browser asks by itself, in its window.
+    // With a window, the browser itself shows the page's questions there.
     if (this.#parts.target.window) return;
     // A page that asks without end would keep the whole window covered.
     if (dialog) this.#leaveFullScreen();
@@ -528,7 +539,7 @@ export class WebPage {
     this.#setFullScreen(null);
   }
 
-  /** What a page does by itself must not bring it back into full screen, or ask for another program. */
+  /** Only a new press lets the page go into full screen again, or ask for another program. */
   #notePress(input: ViewInput): void {
     const isKey = input.type === "keydown" && input.key !== "Escape" && !input.repeat;
     if (input.type !== "mousedown" && !isKey) return;

@@ -27,7 +27,7 @@ let views: ReturnType<typeof startViews>;
 let clipboard = "";
 let scaleFactor = 1;
 let opened: WebView[] = [];
-/** Its news are for whoever has just ordered, and are told once. */
+/** The server tells the news once, after an order. */
 const shop = { title: "Cart", news: "" };
 
 const startViews = () =>
@@ -265,7 +265,7 @@ test("follows the address, the title and the history, which begins with the firs
   await titled("B");
   await view.load(site.url("/hang"));
   await titled("Hang");
-  // Whoever is in a hurry doesn't wait for the page between.
+  // A user in a hurry doesn't wait for the page between.
   view.go(-1);
   view.go(-1);
   await titled("A");
@@ -502,7 +502,7 @@ test("a window that is accepted keeps its link to the page; one that is not fetc
   await until(() => asked.length === 6);
   assert.deepEqual(asked.slice(0, 4), ["/sign-in 400", "closed", "/once undefined", "/plain undefined"]);
 
-  // By then the user writes elsewhere, and would lose the keyboard to a window.
+  // After this click the user goes on elsewhere, and would lose the keyboard to a new window.
   view.input({ type: "focus", on: true });
   click(row(3));
   view.input({ type: "focus", on: false });

@@ -1,6 +1,6 @@
 import type { ZoomStep } from "../../../common/contract/records/web-view.ts";
 
-/** Those of a browser. */
+/** The zoom levels of a browser. */
 const LEVELS = [0.25, 0.33, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5];
 
 export function zoomAfter(zoom: number, step: ZoomStep): number {
