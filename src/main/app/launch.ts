@@ -17,7 +17,7 @@ export interface Launch extends LaunchOptions {
   dataDir: string;
   logDir: string;
   log: Log;
-  /** Its browser is starting. */
+  /** The desktop, whose browser is starting. */
   desktop: ChromiumDesktop;
 }
 
@@ -29,7 +29,7 @@ export async function launch(options: LaunchOptions): Promise<Launch | null> {
   const log = createBackendLog({ dir: logDir });
   const desktop = openDesktop(options, dataDir, log);
   if (!(await desktop.app.requestSingleInstanceLock())) return null;
-  // Whoever waits for the browser later hears of its failure there.
+  // Those who wait for the browser hear of a failure. Until then it mustn't count as an unhandled rejection.
   desktop.app.whenReady().catch(() => {});
   return { ...options, dataDir, logDir, log, desktop };
 }

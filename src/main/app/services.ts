@@ -17,7 +17,8 @@ export function createServices(
   { clock, registry }: { clock: Clock; registry: PageRegistry },
 ): Services & { errors: OwnErrorReports } {
   const places = { home, app: desktop.app.resourcesPath };
-  // A message of the system or of an agent's program names folders and files, and the user has named those.
+  // Messages of the system and of agents' programs name folders and files. Those names are the user's, and
+  // are taken out.
   const log: Log = (line) => write(sanitizeString(line, places));
   const errors = createErrorReports(reporterInLog(log));
   const { reportError } = errors;

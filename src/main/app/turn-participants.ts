@@ -77,7 +77,7 @@ export function turnParticipants(domains: Takers): TurnParticipant[] {
     own.nextLogin,
     own.naming,
     domains.outputs.participant,
-    // It reads this turn's change, so it comes before a long chat's thread is replaced.
+    // The review reads what this turn has changed, so it comes before a long chat's thread is replaced.
     domains.reviews.participant,
     domains.context.participants.keeper,
     own.sideAnswers,

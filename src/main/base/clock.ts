@@ -27,7 +27,7 @@ export const systemClock: Clock = {
   },
 };
 
-/** Whether the time is less than so long ago. After the clock was set back it may still be to come, and then it isn't. */
+/** Whether `at` is less than `ms` ago. A time in the future isn't: the clock was set back since. */
 export function isRecent({ now }: Pick<Clock, "now">, at: number, ms: number): boolean {
   const ago = now() - at;
   return ago >= 0 && ago < ms;

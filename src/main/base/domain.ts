@@ -30,10 +30,10 @@ export interface RunningCounts {
   agents?: number;
   reviews?: number;
   terminals?: number;
-  /** Those that run in the user's own terminals. */
+  /** Commands that run in the user's own terminals. */
   commands?: number;
   tasks?: number;
-  /** Those of chats go on without the app. */
+  /** Whether chats have running jobs, which go on without the app. */
   jobs?: boolean;
   servers?: number;
   dictation?: boolean;

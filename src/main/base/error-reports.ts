@@ -32,7 +32,7 @@ export interface ErrorReports {
 }
 
 export interface OwnErrorReports extends ErrorReports {
-  /** From now on it hears of every fault too. */
+  /** From now on, this reporter hears of every fault too. */
   addReporter(reporter: ErrorReporter): void;
 }
 

@@ -17,7 +17,7 @@ type SomeDesktop = { [Room in keyof Desktop]?: Partial<Desktop[Room]> };
 
 export const noAnalytics: Analytics = { track() {} };
 
-/** Anybody can read what it encrypts. */
+/** A secret store that only pretends to encrypt. */
 export const openSecrets: SecretStore = {
   unlock: async () => true,
   unlockQuietly: async () => true,

@@ -7,10 +7,13 @@ import { messageOf } from "./page-registry.ts";
 import type { Log } from "./reporting.ts";
 import type { Environment } from "./system.ts";
 
-/** The app speaks with itself and with the user's dev servers there. */
+/** Never reached through the proxy: there the app speaks with itself and with the user's dev servers. */
 const LOCAL = ["localhost", ".localhost", "127.0.0.1", "::1"];
 
-/** From now on, this process's requests go through it. Returns it for a browser; undefined where there is none. */
+/**
+ * Sends this process's requests through the proxy from now on. Returns it for a browser; undefined if there
+ * is none.
+ */
 export function useProxy(env: Environment, log: Log): WebProxy | undefined {
   const variable = (name: string) => (env[name] || env[name.toUpperCase()] || "").trim();
   const plain = withScheme(variable("http_proxy"));
@@ -29,7 +32,7 @@ export function useProxy(env: Environment, log: Log): WebProxy | undefined {
       password: decodeURIComponent(password),
     };
   } catch (error) {
-    // Its address may hold a password.
+    // The proxy's address may hold a password.
     log(`[proxy] not used: ${messageOf(error).replaceAll(secure, "…")}`);
     return undefined;
   }

@@ -66,7 +66,7 @@ export interface PageRegistry {
     operation: Operation,
     ...sent: SentOf<Operation>
   ): Promise<ReplyOf<Operation>>;
-  /** For an operation that belongs to another system: calls fail, where one still to be built would be answered. */
+  /** For operations that exist only on another operating system. Calls of them fail. */
   notOnThisComputer(...operations: (AnyRequest | AnyNotice)[]): void;
   push<Payload, Heard extends unknown[], Lasting extends boolean>(
     page: Page,
@@ -75,7 +75,7 @@ export interface PageRegistry {
   ): void;
   /** Every request operation that is handled from now on goes through the observer. */
   observe(observer: RequestObserver): void;
-  /** What pages can ask for or tell, and nobody handles. */
+  /** The operations that pages can call and that have no handler. */
   unanswered(): (AnyRequest | AnyNotice)[];
   readonly receiver: BridgeReceiver;
 }
@@ -183,7 +183,7 @@ export function reasonOf(error: unknown): string {
   if (program)
     return `"${basename(program)}" could not be started. Check that it is installed, and that the folder is still there.`;
   const isFileTrouble = call !== "" && !/^(?:spawn|connect)/.test(call);
-  // Git puts that word before every refusal.
+  // Git puts "fatal:" before every refusal.
   return (isFileTrouble && FILE_TROUBLES[codeOf(error)]) || messageOf(error).replace(/^fatal: /, "");
 }
 

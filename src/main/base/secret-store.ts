@@ -14,7 +14,7 @@ import { setAside } from "./files/whole-file.ts";
 import type { ReportError } from "./reporting.ts";
 import type { Vault } from "./system-vault.ts";
 
-/** Only the first two ask the system's store, which may take as long as its user to answer. Nothing else waits for it. */
+/** Only `unlock` and `unlockQuietly` wait for the system's store, which may ask the user for a password. */
 export interface SecretStore {
   /**
    * Has the key at hand, and makes one when there is none yet. False while the system's store is locked, which is then
@@ -28,7 +28,7 @@ export interface SecretStore {
   encrypt(text: string): string;
   /** Null without the key, and for a text that was changed or made under another. */
   decrypt(encrypted: string): string | null;
-  /** The key can't be had. Told once, until it was there again. */
+  /** Fires when the key can't be had, and not again before it was there. */
   readonly onRefused: Listen<[]>;
 }
 
@@ -51,8 +51,9 @@ const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 /**
- * A locked store may ask the user each time it is tried, and a run reads many secrets in a row. Somebody who has just
- * unlocked it and saves something must not have to wait.
+ * How long a store that has refused is left alone. It may ask the user each time, and the app reads many
+ * secrets in a row. But a user who has just unlocked the store, and now saves something, must not have to
+ * wait.
  */
 const READ_AGAIN_AFTER_MS = 60_000;
 const ASK_AGAIN_AFTER_MS = 2_000;
@@ -80,7 +81,7 @@ export function createSecretStore({
     return found;
   }
 
-  /** A key in the file needs no asking. */
+  /** The key, if it is there without asking the system's store: it was read before, or lies in the file. */
   const held = () => (key ??= keyFrom(readRecord().key ?? ""));
 
   const fromVault = (ticket: string) => vault.get(ticket).then(keyFrom, () => null);

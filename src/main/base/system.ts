@@ -13,7 +13,10 @@ export function pathsOf(os: Os): path.PlatformPath {
   return os === "win32" ? path.win32 : path.posix;
 }
 
-/** The variables of a program that starts in this folder. Some learn it only from the one that a shell would set. */
+/**
+ * The variables of a program that starts in this folder. Some programs know it only by `PWD`, which a shell
+ * would set.
+ */
 export function envIn<Variables extends Environment | undefined>(env: Variables, cwd?: string): Variables {
   return env && cwd && hostOs() !== "win32" ? { ...env, PWD: cwd } : env;
 }

@@ -9,7 +9,7 @@ import type { ProductEvent } from "../../common/rules/analytics/events.ts";
 import { cleanProperties } from "../../common/rules/analytics/values.ts";
 import type { Environment } from "./system.ts";
 
-/** An app that is closed for weeks collects nothing. */
+/** With so many files, nothing more is counted. The app may be closed for weeks, and collect none. */
 const MOST_FILES = 2000;
 
 export interface SpoolEvent {
@@ -21,7 +21,10 @@ export interface SpoolEvent {
   chat: string;
 }
 
-/** They name the chat and not its turn, since an agent's process is kept only while its variables stay alike. */
+/**
+ * The variables for a chat's commands. They don't name the turn, since an agent's process is kept only while
+ * its variables stay alike.
+ */
 export function spoolVariables(folder: string, cli: string, chatId: string): Record<string, string> {
   return { TAMSEL_ANALYTICS_SPOOL: folder, TAMSEL_ANALYTICS_CLI: cli, TAMSEL_ANALYTICS_CHAT: chatId };
 }

@@ -120,7 +120,7 @@ test("a list opens only the chats that a crash left ahead of the index", async (
   store.appendMessage(busy, said("Late words"));
   await store.deleteChat(deleted);
   await clock.turn(2000);
-  // Were this one opened, it would drop out.
+  // This chat's file is damaged by now, but older than the index. So the list has no need to open it.
   writeFileSync(chatPath(quiet), "{");
   utimesSync(chatPath(quiet), 1, 1);
 
@@ -163,7 +163,7 @@ test("long reads give way after each chat, and lose no change that is made meanw
 });
 
 test("a page begins with a message of the user's and holds no rewound history", (t) => {
-  // Hundreds of ids made in one millisecond could meet.
+  // Each chat id is made at another time: of hundreds made in one millisecond, two could be the same.
   let time = 0;
   const { store, chatOf } = project(t, { ...turnedClock(), now: () => time++ });
   const exchanges = Array.from({ length: 170 }, (_, n) => [

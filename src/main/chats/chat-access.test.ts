@@ -10,7 +10,7 @@ test("a chat that was made while the disk was full keeps its settings and its th
   app.engine.usual = (turn) =>
     turn.tell({ kind: "session", sessionId: "T1" }, { kind: "text", text: "Done." });
   await app.newChat();
-  // Nothing can be written under this name.
+  // A folder has the name of the store's temporary file, so every save fails.
   const inTheWay = join(app.host.dataDir, `agent-chat-access.json.${process.pid}.tmp`);
   mkdirSync(inTheWay);
   const chat = await app.newChat({ reviewerChoiceId: CODEX });

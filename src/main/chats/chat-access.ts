@@ -15,7 +15,7 @@ import { chatPath } from "./disk/chat-paths.ts";
 import { withoutTheirChoices } from "./from-elsewhere.ts";
 
 type Access = Pick<ChatRecord, "approvalLevel" | "mode" | "fullPermissions">;
-/** A row of a list doesn't say whether full access is ruled out. */
+/** A chat, or its row in a list, which has no `fullPermissions`. */
 type Shown = Pick<Access, "approvalLevel" | "mode"> & Partial<Access>;
 
 interface Entry extends Access {
@@ -44,7 +44,8 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
   let strictest: ApprovalLevel | undefined;
   let isSaved = true;
 
-  /** Without its record, nobody knows whether the user has asked for less than full access. This entry remembers that. */
+  // The lost file may have said that the user wants less than full access. This entry, which belongs to no
+  // chat, remembers that: `levelOfStrangers` never answers more than "ask" from now on.
   if (isLost)
     put({ repoPath: "", chatId: "" }, { approvalLevel: "ask", mode: DEFAULT_MODE, fullPermissions: true });
 
@@ -67,15 +68,16 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
     const own = projects.get(resolve(repoPath))?.get(chatId);
     if (own) return own;
     const others = [...projects].filter(([, chats]) => chats.has(chatId));
-    // Its folder was renamed or moved outside the app.
+    // The project was renamed or moved outside the app, so the entry is still under its former path.
     const former = others.find(([place]) => !existsSync(chatPath({ repoPath: place, chatId })));
     const access = former?.[1].get(chatId);
     if (access) put(address, access);
-    // Or the project was copied. What came with a folder may have come with this one too, as in a second clone.
+    // Otherwise the project was copied, and the original's entry counts. One with `isWrittenIn` doesn't: that
+    // chat came with a folder, and this one may have come with a second clone in the same way.
     return access ?? others.map(([, chats]) => chats.get(chatId)!).find((kept) => !("isWrittenIn" in kept));
   }
 
-  /** The strictest that the user works with. */
+  /** The level of a chat without an entry: the strictest that the user works with. */
   function levelOfStrangers(): ApprovalLevel {
     if (hasLevels()) return "ask";
     strictest ??= [...projects.values()]
@@ -103,7 +105,7 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
       return kept !== undefined && kept.isWrittenIn !== false;
     },
 
-    /** Whether the user has chosen anything for the chat here. Its file's choices count from then on. */
+    /** Whether the chat has an entry. Without one, the settings in its file don't count. */
     isKept: (address: ChatAddress) => find(address) !== undefined,
 
     noteWritten(address: ChatAddress): void {
@@ -111,13 +113,13 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
       if (kept?.isWrittenIn === false) put(address, { ...kept, isWrittenIn: true });
     },
 
-    /** For a chat that another one takes the place of. */
+    /** Gives a chat's entry to the one that takes its place. */
     handOn(from: ChatAddress, to: ChatAddress): void {
       const kept = find(from);
       if (kept) put(to, kept);
     },
 
-    /** The disk may have been full for a moment. */
+    /** Writes again what the disk has refused. It may have been full for a moment only. */
     saveAgain(): void {
       if (!isSaved) save();
     },
@@ -130,7 +132,7 @@ export function createChatAccess({ dataDir, report, hasLevels }: ChatAccessOptio
           (place === resolve(repoPath) || existsSync(chatPath({ repoPath: place, chatId }))),
       )?.[0],
 
-    /** Keeps what the app itself has given the chat. */
+    /** Records what the chat's agent may do, as the app itself has set it. */
     keep(
       address: ChatAddress,
       { approvalLevel, mode, fullPermissions }: Access,

@@ -1,4 +1,7 @@
-/** Figures that a busy agent reports again and again. They are written only when they change, and move no list. */
+/**
+ * Figures that a busy agent reports again and again. They are saved only when they change, and leave the
+ * chat's place in the lists alone.
+ */
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { TokenUsage } from "../../common/contract/records/usage.ts";
 import { numberOf } from "../../common/rules/loose-json.ts";
@@ -20,7 +23,8 @@ export function createContextFigures(files: ChatFiles) {
   function takeTurnUsage(address: ChatAddress, threadId: string, total: TokenUsage): Usage {
     const now = addUsage(total);
     const chat = files.readChat(address);
-    // A turn that failed at once reports nothing, and the next one must not be charged the whole thread for that.
+    // A turn that failed at once reports zeros. If they were kept, the next turn would be charged for all
+    // that the thread has ever used.
     if (!chat || !threadId || USAGE_FIELDS.every((field) => now[field] === 0)) return now;
     files.changeUnlisted(address, { fields: { usageTotals: { ...chat.usageTotals, [threadId]: now } } });
 

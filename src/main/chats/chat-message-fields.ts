@@ -1,4 +1,4 @@
-/** What of a message is saved: nothing that is empty, and what may be long only up to its limit. */
+/** Which fields of a message are saved: no empty ones, and long ones only up to their limit. */
 import type { ChatMessage, ReviewWork, TurnModel } from "../../common/contract/records/chat-message.ts";
 import { sanitizeMessage } from "../../common/rules/answers/agent-output.ts";
 import { sanitizeRow } from "../../common/rules/approvals/approval-card.ts";
@@ -50,7 +50,7 @@ function limitedModel(model: TurnModel | undefined): TurnModel | undefined {
   return { ...withoutEmpty({ ...model, ...texts }), choiceId, label, cli, effort };
 }
 
-/** A reviewer's working as a chat keeps it: the newest part. */
+/** The steps and thoughts of a reviewer, as a chat keeps them: only the newest, up to a limit. */
 export function reviewWorkOf(value: unknown): ReviewWork | null {
   const work = fieldsOf(value);
   if (!Array.isArray(work.entries)) return null;

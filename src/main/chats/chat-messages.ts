@@ -16,7 +16,7 @@ import { counted } from "./chat-totals.ts";
 import type { ChatFiles } from "./disk/chat-files.ts";
 import { whyNotSaved } from "./disk/disk-failures.ts";
 
-/** An edit that went too far back loses no work, and the file doesn't grow without end. */
+/** How many cuts a chat's file keeps, so that no work is lost by an edit that went too far back. */
 const MAX_REWINDS = 3;
 
 /** Messages were taken out of a chat, beginning at the index `from`. */
@@ -24,7 +24,7 @@ export interface Cut {
   chat: ChatRecord;
   from: number;
   dropped: ChatMessage[];
-  /** The file keeps them, so what they stand on is still needed. */
+  /** The chat's file keeps these messages. So what they stand on, such as their jobs, is still needed. */
   isKept?: true;
 }
 
@@ -42,7 +42,10 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     return files.changeChat(address, { fields, append: [message] }) && message;
   }
 
-  /** For a message that its sender still has: it is on disk when this answers ok, and otherwise not in the chat. */
+  /**
+   * Adds a message and waits until it is on disk. When the disk refuses it, it is taken out again: its sender
+   * still has it, and is told.
+   */
   async function appendFlushed(
     address: ChatAddress,
     draft: MessageDraft,
@@ -56,7 +59,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     const { title, category } = before;
     const messages = files.readChat(address)?.messages.filter(({ id }) => id !== message.id);
     files.updateChat(address, { title, category, messages }, { quiet: true });
-    // The app's own copy may have taken it.
+    // The refused save may have left the message in the chat's second copy. This takes it out there too.
     await files.flushWords(address);
     return { ok: false, error: whyNotSaved(failure) };
   }
@@ -67,12 +70,12 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
     if (at < 0) return null;
     const fields = patch.text && patch.role !== "user" ? { ...patch, text: sanitizeText(patch.text) } : patch;
     const mutation = { fields: { updatedAt: clock.now() }, message: { id, fields } };
-    // A list shows the sum of the changed lines.
+    // Lists show how many lines a chat has changed, so its row in the index has to follow.
     const change = "changes" in patch ? files.changeChat : files.changeUnlisted;
     return change(address, mutation)?.messages[at] ?? null;
   }
 
-  /** Takes a message out with all that follows. The file keeps them for the user. */
+  /** Takes out a message and all that follow it. The chat's file keeps them in `rewound`. */
   function rewindTo(address: ChatAddress, messageId: string): Cut | null {
     const chat = files.readChat(address);
     const from = chat?.messages.findIndex((message) => message.id === messageId) ?? -1;
@@ -116,7 +119,7 @@ export function createMessageLog(files: ChatFiles, clock: Clock) {
   return { appendMessage, appendFlushed, updateMessage, rewindTo, deleteExchange };
 }
 
-/** The last thing that one side really said. */
+/** The last message that the user, or the agent, has written in words. */
 export function lastTextMessage(chat: ChatRecord, role: ChatMessage["role"]): ChatMessage | undefined {
   return chat.messages.findLast(
     (message) => message.role === role && message.kind === "text" && message.text.trim() !== "",

@@ -9,11 +9,11 @@ export function cleanNotes(text: string): string {
   return text.replaceAll(/\r\n?/g, "\n").slice(0, NOTES_STORE_MAX_CHARS);
 }
 
-/** It tells which notes are newer, so it never goes back, though the computer's clock may. */
+/** The stamp of changed notes. The higher one is the newer, so it grows even when the clock was set back. */
 export const nextNotesStamp = ({ notesAt }: Pick<ChatRecord, "notesAt">, now: number): number =>
   Math.max(now, numberOf(notesAt) + 1);
 
-/** What goes in front of a turn, and the `stamp` that its thread has heard once the turn went through. */
+/** What a message tells of the notes, and the `stamp` of the notes that its thread then knows. */
 export function notesTurn({ notes = "", notesAt = 0 }: ChatRecord, told = 0) {
   if (!notesAt || notesAt === told) return { text: "", stamp: told, sent: false };
   const body = notes.trim();

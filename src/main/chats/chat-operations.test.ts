@@ -79,7 +79,7 @@ test("the chats of a copied project folder get ids of their own, and the origina
   const [first, ...others] = lists.flatMap((rows) => rows.map(({ id }) => id));
   assert.notEqual(first, original.chatId);
   assert.deepEqual(others, [original.chatId, original.chatId, first]);
-  // The original's file may still be on its way out of the copy.
+  // The file under the original's id may not be deleted from the copied project yet.
   await app.chats.saveAll();
   assert.deepEqual(readdirSync(join(copy, ".tamsel", "chats")).sort(), [
     `${first}.changes`,

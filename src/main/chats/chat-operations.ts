@@ -42,7 +42,7 @@ export interface ChatOperationParts {
   clock: Clock;
   models: Pick<AgentModels, "autoSettings">;
   states: Pick<ReturnType<typeof createChatStates>, "of">;
-  /** From the moment a message is let in. */
+  /** Whether the chat has a turn, from the moment that its message is let in. */
   isAnswering(chatId: string): boolean;
 }
 
@@ -52,10 +52,13 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   const listOwnChats = createOwnChatList(chats, keptFiles, clock.now);
   const quietly = (payload: ChatAddress, updates: Partial<ChatRecord>) =>
     chats.updateChat(addressOf(payload), updates, { quiet: true });
-  /** A list changes chats that nobody has opened. */
+  /** The chat, read from disk if need be: a list can change chats that nobody has opened. */
   const loaded = (payload: ChatAddress) => chats.loadChat(addressOf(payload));
 
-  /** The window shows the change at this answer, and a killed app must keep it. A failed save is told by itself. */
+  /**
+   * Answers once the chat is on disk, because the window then shows the change as made. A failed save has a
+   * chat event of its own.
+   */
   async function savedRow(payload: ChatAddress, chat: ChatRecord | null): Promise<ChangedRow> {
     await chats.flushWords(addressOf(payload));
     return changedRow(chat);
@@ -69,7 +72,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     if (!repoPath) return { ok: false, error: "No project selected" };
     const chat = chats.createChat(repoPath, parts.models.autoSettings(null, request));
     const address = { repoPath, chatId: chat.id };
-    // Better to hear of a folder that takes no chat now than after the first answer.
+    // If the folder takes no files, the user hears of it now, not after the first answer.
     const failure = await chats.flushChat(address);
     if (failure) {
       chats.discardChat(address);
@@ -122,7 +125,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     if (!chat) return { ok: false, error: "That chat is gone, so the notes were not saved." };
     const notes = cleanNotes(textOf(payload.notes));
     if (notes !== (chat.notes ?? "")) quietly(payload, { notes, notesAt: nextNotesStamp(chat, clock.now()) });
-    // The window says "Saved" at this answer, and a killed app must keep that word.
+    // The window says "Saved" at this answer, so the notes have to be on disk by then.
     const failure = await chats.flushChat(addressOf(payload));
     if (failure) return { ok: false, error: whyNotSaved(failure) };
     return { ok: true, hasNotes: notes.trim() !== "" };
@@ -161,11 +164,13 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
 
   let lastList = Promise.resolve();
   async function listChats(repoPath: string): Promise<ReplyOf<typeof members.chatList>> {
-    // A drive that is not plugged in must not look as if its chats had been deleted. It may come or go meanwhile.
+    // A drive that is not plugged in must not look as if its chats had been deleted. It may come or go during
+    // the reading, so this is asked before and after it.
     const isAway = () => repoPath !== "" && !isFolder(repoPath);
     const wasAway = isAway();
     const rows = repoPath ? await listOwnChats(repoPath) : [];
-    // The view asks for those of all projects at once, and answered in one go, they would hold up everything else.
+    // The view asks for the lists of all projects at once. They are answered one by one, with time for other
+    // work in between.
     lastList = lastList.then(() => setImmediate());
     await lastList;
     if (wasAway || isAway()) return { ok: false, error: FOLDER_AWAY };
@@ -177,7 +182,8 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
 
   function listedChat(repoPath: string, row: ChatIndexRow): ListedChat {
     const isForeign = !chats.isOwnChat({ repoPath, chatId: row.id });
-    // A job's report carries on the turn that it belongs to, and nobody here saw a foreign chat end.
+    // A chat with a running job isn't at rest: the job's report goes on with its turn. Nor is a foreign chat
+    // known to be, because nobody here saw its last turn end.
     const rests = !parts.isAnswering(row.id) && !states.of(row.id, "job-running") && !isForeign;
     return {
       ...inItsProject(repoPath, rests ? restingRow(row) : row),
@@ -186,7 +192,7 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     };
   }
 
-  /** A chat that came with a copied or renamed project names the old folder, and works in the new one. */
+  /** After its project was copied or renamed, a chat still names the old folder. It works in the new one. */
   function inItsProject<Chat extends Pick<ChatRecord, "cwd" | "worktreeId">>(
     repoPath: string,
     chat: Chat,
@@ -209,13 +215,15 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
     const unsaved = chats.whyUnsaved(address);
     const isForeign = !chats.isOwnChat(address);
     const { cwd, worktreeId, branchSlug } = chat;
-    // A new chat's folder counts as the user's choice from then on, and this one may have been named by anybody.
+    // A fork of this chat may work in the same folder, which then counts as the user's own choice. The chat's
+    // file may be anybody's, so only a folder that the user has given the project will do.
     const isUsable = folders.has(address.repoPath, cwd) && isFolder(cwd);
     return {
       ok: true,
       chat: {
         ...opened,
-        // Anybody may have written what such a chat has its agent told, so the user gets to read it first.
+        // A foreign chat's agent would be told the kept talks. Anybody may have written them, so the user
+        // gets to read them first.
         ...(isForeign && { isForeign, ...(chat.keptTalks && { keptTalks: chat.keptTalks }) }),
         ...(isUsable && { forkPlace: { cwd, worktreeId, branchSlug } }),
         ...(unsaved && { unsaved }),

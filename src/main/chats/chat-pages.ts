@@ -29,7 +29,7 @@ export function chatPage(chat: ChatRecord, request: PageOfChat): OpenedChat | nu
   };
 }
 
-/** The chat opened whole. Its file keeps everything; this bounds what a window has to draw. */
+/** The chat with its newest messages, as many as a window can draw. Its file keeps all of them. */
 export function renderedChat(chat: ChatRecord): ChatRecord {
   return shown({ ...chat, messages: chat.messages.slice(-MAX_RENDER_MESSAGES) });
 }

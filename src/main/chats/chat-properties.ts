@@ -67,7 +67,7 @@ export function chatProperties(chat: ChatRecord): ChatProperties {
   };
 }
 
-/** They add up to 100: what rounding down leaves over goes to the largest remainders. */
+/** Gives each share a whole percent, 100 in all: what rounding down leaves goes to the largest remainders. */
 function withWholePercents(shares: Share[], total: number): Share[] {
   const rounded = shares.map((share) => ({ ...share, pct: Math.floor((share.total * 100) / total) }));
   const remainder = (share: Share) => (share.total * 100) % total;

@@ -143,7 +143,7 @@ export function attachmentsOf(list: unknown): Attachment[] {
     .filter(({ path }) => path);
 }
 
-/** Without an id, none could be taken out again. */
+/** Leaves out answers without an id, because the user could never remove them. */
 function savedAnswersOf(list: unknown): SavedAnswer[] {
   const usual: SavedAnswer = { id: "", title: "", text: "", model: "", userId: "", at: 0, savedAt: 0 };
   return recordsOf(list)
@@ -172,7 +172,8 @@ export function randomLetters(count: number): string {
 }
 
 function revivedMessage(stored: Fields): Fields {
-  // Of another kind, a message of the user's could be sent again and yet not be drawn.
+  // A message of the user's is always a text. If a file gave it another kind, the window wouldn't draw it,
+  // and yet it could be sent again.
   const isUsual = stored.role === "user" ? stored.kind === "text" : stored.role && stored.kind;
   if (isUsual && typeof stored.text === "string" && !stored.attachments) return stored;
   return {

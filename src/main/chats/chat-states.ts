@@ -3,7 +3,7 @@ import { nothingStreamed, takeSaved } from "../../common/rules/chats/streamed-te
 
 type Kind = keyof ChatStates;
 
-/** Whether there is something to tell of it. */
+/** Whether a state still holds after this event. If not, it is forgotten. */
 const HOLDS: { [Name in Kind]: (state: ChatStates[Name]) => boolean } = {
   activity: ({ startedAt }) => startedAt > 0,
   streamed: () => true,
@@ -20,8 +20,9 @@ const HOLDS: { [Name in Kind]: (state: ChatStates[Name]) => boolean } = {
 const OUTLAST_TURN: readonly Kind[] = ["job-running", "background-wait", "review-progress", "context-note"];
 
 /**
- * All that holds in the chats now. It is made of the events that a page hears, so a page that is told of it knows what one
- * knows that has heard them all.
+ * The present states of all chats, such as running turns and waiting jobs. They are gathered from the events
+ * that pages hear. So a page that was just opened can be told them, and knows as much as one that has heard
+ * every event.
  */
 export function createChatStates() {
   const chats = new Map<string, Map<string, ChatState>>();
@@ -39,15 +40,15 @@ export function createChatStates() {
       if (news.kind === "delta" && stream) stream[news.channel] += news.text;
       if (news.kind === "message" && news.message && stream) takeSaved(stream, news.message);
       if (isState(news)) {
-        // Several tools may run at once.
+        // Several tools may run at once, so each has a state of its own.
         const key = news.kind === "tool-runs" ? news.messageId : news.kind;
         if ((HOLDS[news.kind] as (state: ChatState) => boolean)(news)) states.set(key, news);
         else states.delete(key);
       }
-      // A turn whose thread was lost begins a second time.
+      // A turn whose thread was lost begins a second time, and keeps what it has streamed.
       if (news.kind === "activity" && news.startedAt)
         states.set("streamed", { kind: "streamed", ...(stream ?? nothingStreamed()) });
-      // One that was stopped before it had an agent tells of no activity.
+      // A turn that was stopped before it had an agent has no `activity` event, only a `turn-end`.
       else if (news.kind === "activity" || news.kind === "turn-end")
         for (const [key, { kind }] of states) if (!OUTLAST_TURN.includes(kind)) states.delete(key);
       if (states.size === 0) chats.delete(chatId);

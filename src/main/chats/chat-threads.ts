@@ -1,7 +1,10 @@
 /**
- * A thread is a CLI's own record of a conversation, and lies in the folder of one login. Another model of that CLI
- * can go on with it; another CLI or login can't. So the thread is parked, and taken up again on the way back. The same
- * is done for a turn with other rights than the work that still runs in the thread's process: it goes on beside that.
+ * A thread is a CLI's own record of a conversation, and lies in the folder of one login. Another model of
+ * that CLI can go on with it; another CLI or login can't. So the thread is parked, and taken up again when
+ * the chat comes back.
+ *
+ * A chat can also get a thread beside its first one (`threadAside`). That is for turns with other rights than
+ * the work that still runs in the first thread's process.
  */
 import { isDeepStrictEqual } from "node:util";
 import type {
@@ -24,7 +27,7 @@ export function withoutThread(chat: ChatRecord, key: string): Partial<ChatRecord
   return { sessionId: "", threads, knowledge, sentContext, contextTokens: 0, handoverPending: true };
 }
 
-/** These can begin a thread as a copy of another one, also while a process works in that. */
+/** The CLIs that can begin a thread as a copy of another one, even while a process works in that one. */
 const COPIES_THREADS: readonly string[] = ["claude", "codex"];
 
 export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["loginFor"]) {
@@ -36,7 +39,7 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     return threadKey(chat.coderChoiceId, threadLoginOf(chat), chat.threadAside);
   }
 
-  /** Of the thread that the chat has for such an `aside`; empty when it has none. */
+  /** The session id of the chat's thread with this `threadAside`. Empty when it has none. */
   function sessionOn(chat: ChatRecord, aside: string): string {
     if (aside === (chat.threadAside ?? "")) return chat.sessionId;
     return chat.threads[threadKey(chat.coderChoiceId, threadLoginOf(chat), aside)] ?? "";
@@ -60,12 +63,12 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     if (!chat || (chat.threadAside ?? "") === threadAside) return chat;
     const key = threadKey(chat.coderChoiceId, threadLoginOf(chat), threadAside);
     const moved = onThread(chat, key);
-    // The next one that is needed begins with what the first thread knows by then.
+    // A thread beside the first one isn't parked. The next one begins with what the first knows by then.
     const { [chat.threadAside ? currentKey(chat) : ""]: _left, ...threads } = moved.threads ?? {};
     return files.updateChat(address, { ...moved, threads, threadAside });
   }
 
-  /** The thread of which the next turn's is to begin as a copy. */
+  /** The thread that the next turn begins with a copy of. Empty when it copies none. */
   function threadToCopy(chat: ChatRecord): string {
     const isNew = chat.threadAside && !chat.sessionId && COPIES_THREADS.includes(cliOf(chat.coderChoiceId));
     const first = isNew ? firstSession(chat) : "";
@@ -101,7 +104,7 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     files.updateChat(address, {
       sessionId,
       threads: { ...chat.threads, [key]: sessionId },
-      // A CLI may go on in a copy of the thread, under another name.
+      // A CLI may go on in a copy of the thread, under another id. That copy knows the same.
       knowledge: { ...chat.knowledge, [key]: { ...knowledgeOf(chat, key), sessionId } },
     });
   }
@@ -112,12 +115,13 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
   }
 
   /**
-   * What changes when the newest message, about which no agent did anything, was taken out to be sent again. Null when the
-   * chat's thread has read nothing else: it would only hear that message twice.
+   * What changes about a chat's threads when its newest message was taken out to be sent again, before any
+   * agent had done something about it. Null when the present thread has read nothing else: it would only hear
+   * that message twice.
    */
   function knowledgeWithout(chat: ChatRecord, dropped: readonly ChatMessage[]): Partial<ChatRecord> | null {
     const knowledge = { ...chat.knowledge };
-    // Its agent had begun to think about that message, and so knew all that came before.
+    // A thread that had heard the dropped message had also heard all before it.
     for (const [key, known] of Object.entries(knowledge))
       if (dropped.some(({ id }) => id === known.heardThrough))
         knowledge[key] = { ...known, heardThrough: chat.messages.at(-1)?.id ?? "" };
@@ -130,7 +134,7 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     return (threadToCopy(chat) && firstKnowledge(chat)) || knowledgeOf(chat, currentKey(chat));
   }
 
-  /** Nothing can be noted of a thread that its CLI has not named yet. */
+  /** Notes what a thread knows. That has to wait until its CLI has named the thread. */
   function noteKnowledge(address: ChatAddress, key: string, known: Omit<ThreadKnowledge, "sessionId">): void {
     const chat = files.readChat(address);
     const sessionId = chat && (key === currentKey(chat) ? chat.sessionId : chat.threads[key]);

@@ -31,7 +31,9 @@ const GAP = "[Some of the middle of this conversation is not shown.]";
 
 type Conversation = Pick<ChatRecord, "agentName" | "messages">;
 
-/** When it has to cut, it keeps the goal (the first request) and what the next turn carries on from (the end). */
+/**
+ * The conversation for another agent. A long one loses its middle, and keeps the first request and the end.
+ */
 export function handoverTranscript(
   chat: Conversation,
   maxChars: number,
@@ -41,7 +43,7 @@ export function handoverTranscript(
   const { messages } = chat;
   const plan = messages.findLast((message) => message.kind === "plan" && message.plan?.steps);
 
-  /** Empty for what isn't handed over. */
+  /** A message as the other agent reads it. Empty for one that isn't handed over. */
   function tell(stored: ChatMessage): string {
     const message = handedOver(stored, plan);
     if (!message) return "";
@@ -54,7 +56,7 @@ export function handoverTranscript(
     return (message.role === "user" ? wordsOf : clippedText)(message, MAX_HANDOVER_MESSAGE_CHARS);
   }
 
-  /** The newest that fit. Of a long chat those are few, and the others aren't looked at. */
+  /** The newest messages that fit. Older ones aren't looked at, since a long chat has many. */
   function latest(from: number, maxChars: number): { text: string; complete: boolean } {
     const rows: string[] = [];
     let room = maxChars;
@@ -76,7 +78,7 @@ export function handoverTranscript(
   return { text: (head + latest(first + 1, maxChars - head.length).text).trim(), complete: false };
 }
 
-/** Everything but the thinking. */
+/** The whole conversation but for the agent's thinking, for the user's export and for passes. */
 export function exportChat(
   chat: ChatRecord,
   /** How the user's messages are told. */
@@ -133,7 +135,7 @@ export function briefChat(chat: ChatRecord): string {
   return blocks.join("\n\n");
 }
 
-/** Of the plans only the newest is, told by its steps as its card shows it. */
+/** A message as it is handed over, if at all. Of the plans only the newest is, as a list of steps. */
 function handedOver(message: ChatMessage, newestPlan: ChatMessage | undefined): ChatMessage | undefined {
   if (message === newestPlan && message.kind === "plan") return { ...message, text: planText(message.plan) };
   const clean = sanitizeMessage(message);
@@ -147,7 +149,7 @@ function planText({ steps }: PlanView): string {
   return ["Plan:", ...lines].join("\n");
 }
 
-/** What it did is told also when it never answered, or the next agent would have it done again. */
+/** What a helper did and answered. Without its steps, the next agent would have its work done again. */
 function helperText(message: HelperMessage, maxChars: number): string {
   const { name, askedTo, done, failed, stranded, text } = message;
   const steps = recordsOf(message.steps).map(
@@ -173,13 +175,13 @@ function newestLines(lines: readonly string[], maxChars: number): string {
 
 function isHandedOver(message: ChatMessage): boolean {
   const isPlanUpkeep = message.kind === "tool" && message.planCall;
-  // Without a verdict a review's text isn't drawn, and has nothing to tell.
+  // The text of a review that ended without a verdict isn't drawn either.
   if (isPlanUpkeep || endingOf(message)) return false;
   const holdsMore = message.role === "user" ? Boolean(message.attachments?.length) : message.kind === "agent";
   return HANDOVER_KINDS.includes(message.kind) && (message.text.trim() !== "" || holdsMore);
 }
 
-/** Of options only what the conversation draws. */
+/** The message's words up to a limit, with an answer's options as the conversation draws them. */
 function clippedText({ text }: ChatMessage, maxChars: number): string {
   return clipped(rewriteChoices(text.trim()), maxChars);
 }

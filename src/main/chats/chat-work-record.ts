@@ -13,7 +13,7 @@ export interface WorkStep {
   text: string;
   /** Tool calls are counted, not carried. */
   toolCalls: number;
-  /** Those that the call wrote. */
+  /** The files that a tool call wrote. */
   files?: string[];
 }
 

@@ -17,16 +17,20 @@ export function createOwnChatList(
   keptFiles: Pick<KeptFiles, "mayLack" | "tookOver">,
   now: () => number,
 ) {
-  /** The project that each id was listed for. */
+  /** The project to which each listed chat id belongs. */
   const owners = new Map<string, string>();
-  /** The chats that were listed with their id. One may be at work by now, so it keeps that until the next start. */
+  /**
+   * The files of the chats that were listed under their own id. Such a chat may be at work by now, so it
+   * keeps the id until the next start.
+   */
   const listed = new Set<string>();
   const renewals = new Map<string, Promise<void>>();
 
   function isCopied(repoPath: string, { id, cwd }: ChatIndexRow): boolean {
     const file = chatPath({ repoPath, chatId: id });
     if (listed.has(file)) return false;
-    // Of a chat from elsewhere only its folder tells, or who had it first.
+    // `homeOf` may not know a chat from elsewhere. That belongs to the project that was listed first, or else
+    // to the one that its file names.
     const owner = files.homeOf({ repoPath, chatId: id }) ?? owners.get(id) ?? (cwd || repoPath);
     const isTaken =
       owner !== repoPath &&
@@ -35,7 +39,8 @@ export function createOwnChatList(
     if (!isTaken) {
       owners.set(id, repoPath);
       listed.add(file);
-      // The original was deleted before its copy was listed, or it was brought back.
+      // The chat's files are marked as unneeded if the original was deleted before this copy was listed, or
+      // if the chat was lost and has come back.
       if (keptFiles.mayLack(id)) void keepFilesOf({ repoPath, chatId: id });
     }
     return isTaken;
@@ -68,7 +73,7 @@ export function createOwnChatList(
   };
 }
 
-/** The CLI's thread stays with the original: it would go on in that folder. */
+/** The copied chat under its new id. It has no threads, because they would go on in the original's folder. */
 function copyOf(chat: ChatRecord, id: string, ids: Map<string, string>): ChatRecord {
   const idInCopy = (other: string) => ids.get(other) ?? other;
   const keptTalks = Object.entries(chat.keptTalks ?? {}).map(([other, talk]) => [idInCopy(other), talk]);

@@ -1,12 +1,13 @@
 /**
- * Anybody may have written the file of a chat that came with its project's folder. So until the user has written in it
- * here, it tells a conversation and names its agent, and everything else is as in a new chat.
+ * Anybody may have written the file of a chat that came with its project's folder. So until the user has
+ * written in it here, only its conversation and its choice of an agent count. All other settings are those of
+ * a new chat.
  */
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { effortRank, isEffortLevel } from "../../common/rules/clis/effort-levels.ts";
 import { NO_THREADS } from "./thread-knowledge.ts";
 
-/** Words, names and figures, which the user sees. That includes the agent that a message would go to. */
+/** What such a file may say: words, names and figures, which the user sees, and the chosen agent. */
 type Told =
   | "id"
   | "title"
@@ -68,12 +69,13 @@ const AS_IN_A_NEW_CHAT: Required<Omit<ChatRecord, Told | Judged | "handoverPendi
   scheduleId: "",
 };
 
-/** What changes about such a chat, or about its row in a list. */
+/** The fields that are replaced in a chat from elsewhere, or in its row of a list. */
 export function withoutTheirChoices(chat: Partial<ChatRecord>): Partial<ChatRecord> {
   const fields = Object.entries(AS_IN_A_NEW_CHAT).filter(([name]) => name in chat);
   // Its agent was never told the conversation.
   const handoverPending = chat.messages && { handoverPending: chat.messages.length > 0 };
-  // The user's own chat from another computer keeps its level, but no file asks for one that costs more than is usual.
+  // This may be the user's own chat from another computer, so it keeps its effort level. But no file may
+  // choose one that costs more than usual.
   const { effort } = chat;
   const isUsual = isEffortLevel(effort) && effortRank(effort) <= effortRank("high");
   return { ...Object.fromEntries(fields), ...handoverPending, ...(isUsual && { effort }) };

@@ -63,7 +63,7 @@ export interface Chats extends Domain, ChatStore {
   patchRow(address: ChatAddress, id: string, patch: Partial<ChatMessage>): void;
   /** The listener hears all chat events, also while no window is open. Returns the function that unsubscribes it. */
   onChatEvent(listener: (event: ChatEvent) => void): () => void;
-  /** What was last told of it, while it holds. */
+  /** A chat's present state of one kind, such as "job-running". Undefined if it has none. */
   readonly stateOf: ReturnType<typeof createChatStates>["of"];
   readonly readPaste: ReadPaste;
   /** Waits until nothing is left to write. Rejects with a sentence for the user; a later call tries again. */
@@ -86,7 +86,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
   const states = createChatStates();
   const listeners = new Set<(event: ChatEvent) => void>();
   function tellPage(event: ChatEvent): void {
-    // Also while its process is brought back: the queue behind a turn goes on at the turn's end.
+    // A crashed page is sent it too, and hears it when it is back: its queue waits for the turn's end.
     const page = mainWindow.dashboard();
     if (page) pages.pushTo(page, members.onChatEvent, event);
   }
@@ -118,7 +118,7 @@ export function createChats(host: Host, needs: ChatsNeeds): Chats {
     onSaveError({ file, code, error }, { isAnswered }) {
       log(`[chat-save] ${code || "error"}: ${error}`);
       const chatId = basename(file, ".json");
-      // An index that lags behind is mended from the chats, so there is nothing to worry anybody with.
+      // An index that lags behind is mended from the chats, so the user needn't hear of it.
       if (chatId !== "index" && !isAnswered) sendChatEvent(chatId, { kind: "save-error", text: NOT_SAVED });
     },
     onSaved: (file) => sendChatEvent(basename(file, ".json"), { kind: "unsaved", text: "" }),

@@ -1,6 +1,7 @@
 /**
- * A pasted text or picture lies nowhere else, so it is kept for as long as a chat that it was sent in, or a copy or fork of
- * that, and a month longer. Each has a folder of its own, in which small files name those chats.
+ * A pasted text or picture exists nowhere else. So it is kept for as long as a chat that it was sent in, or a
+ * copy or fork of that chat, and a month longer. Each has a folder of its own, in which empty marker files
+ * name those chats.
  */
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
@@ -14,9 +15,12 @@ import { attempt } from "../base/thrown.ts";
 import { sanitizeId } from "./disk/chat-paths.ts";
 
 const CHAT_PREFIX = "of-";
-/** The chat has let go of it. A copy of the project that the app hasn't listed yet may have the same chat. */
+/**
+ * Marks a chat that no longer needs the file. It is kept for a while, because a copy of the project that the
+ * app hasn't listed yet may have the same chat.
+ */
 const FORMER_PREFIX = "was-of-";
-/** In a folder whose file no chat has had yet. */
+/** Marks a folder whose file was never sent. */
 const UNSENT = "unsent";
 const UNSENT_MS = 24 * 60 * 60 * 1000;
 const FORMER_MS = 30 * UNSENT_MS;
@@ -29,7 +33,10 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
   const tops = [PASTES_FOLDER, FILES_FOLDER].map((name) => join(dataDir, name));
   const folders = () =>
     tops.filter((top) => existsSync(top)).flatMap((top) => readdirSync(top).map((name) => join(top, name)));
-  /** Read once, since a long list of chats is compared with it. What is let go of later counts from the next start on. */
+  /**
+   * The names of all marks of former chats. They are read once, since every chat of a list is looked up here.
+   * Marks made later count from the next start on.
+   */
   let formerChats: Set<string> | undefined;
 
   /** The folder of a file that is ours; empty for any other, whatever a chat's file names. */
@@ -51,7 +58,10 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
       .map(folderOf)
       .filter(Boolean);
 
-  /** The file keeps what an edit took out. The talk that a fork has kept names its files in the text. */
+  /**
+   * The folders of all pasted files that a chat needs. Messages that an edit took out are still in the chat's
+   * file, and the talks that a fork keeps name their files in the text.
+   */
   function foldersOf({ messages, rewound = [], keptTalks = {} }: Words): string[] {
     const inTalks = keptFilesIn(JSON.stringify(keptTalks)).flatMap((name) =>
       tops.map((top) => join(top, name)),
@@ -93,10 +103,13 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
     sent: (chatId: string, attachments: readonly Attachment[]) =>
       hold(chatId, attachments.map(folderOf).filter(Boolean)),
 
-    /** The chat has these words from another one, which may be deleted first. A full disk keeps no chat from its list. */
+    /**
+     * Marks the files of words that a chat has taken over from another one, which may be deleted first. A
+     * failure is ignored: on a full disk, chats must still be listed.
+     */
     tookOver: (chatId: string, words: Words) => void attempt(() => hold(chatId, foldersOf(words))),
 
-    /** Whether a chat with this id has let go of a file that it may need after all, since it is there. */
+    /** Whether a chat with this id has marked files as unneeded, which it may need after all. */
     mayLack(chatId: string): boolean {
       formerChats ??= new Set(
         folders().flatMap((folder) => readdirSync(folder).filter((name) => name.startsWith(FORMER_PREFIX))),
@@ -104,7 +117,7 @@ export function createKeptFiles(dataDir: string, clock: Clock) {
       return formerChats.has(FORMER_PREFIX + sanitizeId(chatId));
     },
 
-    /** Null for a chat that could not be read. */
+    /** `chat` is null when it could not be read. */
     deleted(chatId: string, chat: Words | null): void {
       const marked = folders().filter((folder) => existsSync(join(folder, CHAT_PREFIX + sanitizeId(chatId))));
       letGo(chatId, [...foldersIn(chat?.messages ?? []), ...marked]);

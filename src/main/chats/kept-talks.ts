@@ -7,7 +7,10 @@ import { shownName } from "../../common/rules/chats/agent-chat-name.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { briefChat } from "./chat-transcripts.ts";
 
-/** What the source had kept itself is handed on. A chat without messages is kept too: the fork knows nothing of it. */
+/**
+ * The talks that a new fork keeps. Those that its source has kept are handed on as they are. A chat without
+ * messages is kept as an empty text, so that the fork isn't told what is said there later.
+ */
 export async function talksAtFork(
   { loadChat }: Pick<ChatStore, "loadChat">,
   source: ChatAddress,

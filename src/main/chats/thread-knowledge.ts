@@ -11,7 +11,7 @@ import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import { fieldsOf, listOf, textOf } from "../../common/rules/loose-json.ts";
 
-/** Of a chat that no CLI remembers. */
+/** The fields of a chat of which no CLI has a thread. */
 export const NO_THREADS = {
   sessionId: "",
   threads: {},
@@ -26,7 +26,7 @@ export function threadKey(choiceId: string, loginId: string, aside = ""): string
   return [cliOf(choiceId), loginId, ...(aside ? [aside] : [])].join("|");
 }
 
-/** Of the thread that the chat is on, whose key this is. A thread that is yet to begin knows nothing. */
+/** What the chat's present thread, whose key this is, knows. One that has yet to begin knows nothing. */
 export function knowledgeOf(chat: ChatRecord, key: string): ThreadKnowledge {
   if (!chat.sessionId) return NOTHING;
   const known = chat.knowledge?.[key];
@@ -46,7 +46,7 @@ export function withKnowledge(chat: ChatRecord, key: string, known: ThreadKnowle
   return {
     knowledge: { ...chat.knowledge, [key]: known },
     sentContext: { ...chat.sentContext, [key]: sent },
-    // When the chat has gone on to another agent, these are about that one.
+    // These fields are about the chat's present thread, so what another one learns doesn't change them.
     ...(known.sessionId === chat.sessionId && {
       handoverPending: false,
       contextSeedPending: false,
@@ -57,7 +57,7 @@ export function withKnowledge(chat: ChatRecord, key: string, known: ThreadKnowle
   };
 }
 
-/** As a chat's file has it, which may have been written by anybody. */
+/** What threads know, as a chat's file has it. Anybody may have written that file. */
 export function revivedKnowledge(stored: unknown): Record<string, ThreadKnowledge> {
   return Object.fromEntries(
     Object.entries(fieldsOf(stored)).map(([key, known]) => {

@@ -32,7 +32,10 @@ export function wordsWithPaths(message: ChatMessage, maxChars = Infinity): strin
   return [told, ...others, gone].filter(Boolean).join("\n");
 }
 
-/** A path is not drawn, and a chat that came with a clone could hide any words in one. Only a real file's is told. */
+/**
+ * The attached files that exist. Others are never told to an agent: the window doesn't draw paths, so a chat
+ * that came with a clone could hide orders in one.
+ */
 export function filesIn(message: ChatMessage): Attachment[] {
   return attachmentsOf(message).flatMap(realFile);
 }
@@ -42,7 +45,7 @@ function realFile({ plainPath = "", ...file }: Attachment): Attachment[] {
   return [isThere(plainPath) ? { ...file, plainPath } : file];
 }
 
-/** The words of a message whose files are told by their paths. Here too only a real file's is. */
+/** A text that names files by their paths, without the paths of those that don't exist. */
 export function withoutLostFiles(text: string, files: readonly Attachment[]): string {
   return files.reduce((words, file) => {
     const [found] = realFile(file);

@@ -54,7 +54,7 @@ export function registerTroubleOperations(
       const note = savedMessage({ role: "assistant", kind: "note", text: BROUGHT_BACK }, clock.now());
       const chatIds = listOf(payload.chatIds).map(textOf);
       const broughtBack = await chats.bringBack(textOf(payload.repoPath), chatIds, note);
-      // The window may have held on to some of them.
+      // The window may still show some of these chats, and then has to draw the note.
       for (const chatId of broughtBack) chats.sendChatEvent(chatId, { kind: "message", message: note });
       return { chats: broughtBack.length };
     }),

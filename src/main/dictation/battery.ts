@@ -11,7 +11,7 @@ import type { PageRegistry } from "../base/page-registry.ts";
 
 const LOW_PERCENT = 5;
 const POLL_MS = 30_000;
-/** While the card asks for the charger, plugging in must take it away soon. */
+/** How often the battery is read while the warning shows. It must go soon after the charger is plugged in. */
 const PLUGGED_IN_MS = 3000;
 
 export interface BatteryWarning {
@@ -28,7 +28,7 @@ export function createBatteryWarning(
   const { notifications, power, screen, windows } = desktop;
   /** Null while the battery is not low. */
   let percentage: number | null = null;
-  /** The card comes back only when the battery has fallen further. */
+  /** The percentage at which the card was dismissed. It comes back only when the battery falls further. */
   let dismissedAt: number | null = null;
   let isReading = false;
 
@@ -69,7 +69,8 @@ export function createBatteryWarning(
 
   async function warn(now: number): Promise<void> {
     if (percentage === null) lowChanged(true);
-    // Other desktops warn by themselves, and keep each notification in a list.
+    // On a Mac every reading is news. Other desktops warn by themselves and keep each notification in a list,
+    // so there only a new percentage is.
     const isNews = os === "darwin" || percentage !== now;
     percentage = now;
     sendState();
@@ -80,7 +81,7 @@ export function createBatteryWarning(
       const { workArea } = screen.primary();
       const x = Math.round(workArea.x + (workArea.width - width) / 2);
       popup.show({ x, y: workArea.y + 2, width, height });
-    } else dismissedAt = now; // Nobody can dismiss a notification, so each charge is told once.
+    } else dismissedAt = now; // Without a card there is nothing to dismiss, so each percentage is told once.
     if (isNews && notifications.isSupported()) {
       const body = `${now}% battery remaining. Plug in now.`;
       notifications.show({ title: "Tamsel", body }, () => {});

@@ -1,6 +1,7 @@
 /**
- * The window of the card with dictated words that found no text field, and of the notice that a word was learnt. Its
- * page draws both and owns their lives; here is their place, and the clipboard.
+ * The window of the card with dictated words that found no text field, and of the notice that a word was
+ * learnt. Its page draws both, and decides when they come and go. This module places the window and copies
+ * the words.
  */
 
 import { type CardPlacement, zpCard } from "../../common/contract/card.ts";
@@ -34,17 +35,21 @@ export function createDictationCard(
 ): DictationCard {
   const { clipboard, notifications, screen, windows } = desktop;
   const card = smallWindow("card");
-  /** What the card's words are counted as, until it has been shown. */
+  /** What analytics are told of the card's words, once, when the card has been shown. */
   let recovery: { reason: string; words: number; isCounted: boolean } | null = null;
 
   async function open(event: Extract<BackendEvent, { type: "no_target" | "dictionary_learned" }>) {
-    // The page is made before the event goes round, so it is among those that hear it once they have loaded.
+    // Where a card can show, its page draws the event. The page exists already, and hears the event once it
+    // has loaded.
     if (await windows.canShowPanels()) return;
     if (event.type !== "no_target" || !textOf(event.text).trim()) return;
     offer(textOf(event.text).trim());
   }
 
-  /** The click takes the notification away, so it comes again for words that could not be copied. */
+  /**
+   * Offers the words in a notification, which a click copies. The click also takes the notification away, so
+   * it comes again if the words could not be copied.
+   */
   function offer(text: string): void {
     notifications.show({ title: "No text field selected", body: `${text}\nClick to copy.` }, () =>
       clipboard.writeText(text).catch((error) => {

@@ -16,7 +16,7 @@ export interface DictationChoiceParts {
   backend: Pick<Backend, "activity" | "restartBackend">;
   pages: Pick<AppPages, "push">;
   analytics: Analytics;
-  /** It has a switch of its own there. */
+  /** On Windows, dictation has a switch of its own. */
   windows?: Pick<WindowsDictation, "setChosen"> | null;
 }
 

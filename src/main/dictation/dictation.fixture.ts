@@ -110,7 +110,7 @@ export async function openDictation(
   host.flags.markOnboarded({ dictation: true });
 
   const dictation = createDictation(host, {
-    // Only the road of Windows has to do with agents.
+    // Only dictation on Windows uses these.
     ...({} as Pick<DictationNeeds, "logins" | "shell">),
     isPopoverShown: () => false,
     cloud: { fetchGlobalDictionary: async () => world.everybodysWords },
@@ -147,7 +147,7 @@ export async function openDictation(
     power: (event: PowerEvent) => power[event]!(),
     hear: (event: BackendEvent) => signals.event.emit(event),
     signIn: (isSignedIn: boolean) => signals.signIn.emit(isSignedIn),
-    /** Everything that lets the pill show has happened. */
+    /** Does everything that has to happen before the pill may show. */
     async becomeReady() {
       dictation.startSteps!.afterWindow!.windows!();
       dictation.startSteps!.afterWindow!["battery warning"]!();

@@ -6,9 +6,12 @@ import type { CancelTimer, Clock } from "../base/clock.ts";
 import type { SettingsStore } from "../base/settings-store.ts";
 
 const DEFAULT_ACCELERATOR = "Control+Option+D";
-/** With fewer keys held, a stored text could take a letter from every app. */
+/**
+ * At least two modifiers. With fewer, a key that was written into the settings file could take a letter from
+ * every app.
+ */
 const USABLE = /^$|^(?:(?:Command|Control|Option|Shift)\+){2,4}(?:[A-Z\d]|F[1-9]|F1[0-2])$/;
-/** A recording that Settings never ends must not cost the user the shortcut. */
+/** How long the key is given up for while Settings records a new one. Settings may never end that. */
 const CAPTURE_LIMIT_MS = 15_000;
 
 const SYMBOLS: Record<string, string> = { Command: "⌘", Control: "⌃", Option: "⌥", Shift: "⇧" };
@@ -27,7 +30,10 @@ export interface DictionaryShortcutKeeper {
   resume(): Promise<DictionaryShortcut>;
   /** Gives the key up while Settings records a new one. */
   suspend(): DictionaryShortcut;
-  /** Empty turns it off. False when the system refuses the keys, and rejects when the disk does: the old one then holds. */
+  /**
+   * Stores another key; empty turns the shortcut off. False when the system refuses the key, and rejects when
+   * the disk does. The old key then stays.
+   */
   change(accelerator: string): Promise<boolean>;
   unregister(): void;
 }

@@ -9,9 +9,9 @@ import type { Host } from "../base/host.ts";
 /** An activation lands a little before or after the press that caused it. */
 const PRESS_MS = 2500;
 const CARD_MS = 5000;
-/** By then the button's own click has been dealt with. */
+/** How long after a press the app looks whether it is the active one. The click has been dealt with then. */
 const AFTER_PRESS_MS = 300;
-/** The second time is for a hide that was slow. */
+/** When the panels are shown again: a second time too, in case the app was slow to hide. */
 const PANELS_BACK_MS = [120, 450];
 const UNDO_MS = [50, 250, 1000];
 
@@ -19,7 +19,10 @@ export interface FocusHandBack {
   pillPressed(): void;
   cardShown(): void;
   cardHidden(): void;
-  /** Whether the activation that has just come was no wish to see the app. Then the other app has the keyboard again. */
+  /**
+   * Called when the app has become the active one. Returns true if the user didn't ask for that. Then the
+   * other app has the keyboard again.
+   */
   takeActivation(): boolean;
 }
 
@@ -55,18 +58,21 @@ export function createFocusHandBack(
     if (!isNeeded || hasWindow() || isPopoverShown()) return;
     log(`[focus] hand-back reason=${reason}`);
     app.hide();
-    // Never the app itself: that would make it the active one again, and so on for ever.
+    // Only the panels are shown again. Showing the app would make it the active one, and so on for ever.
     for (const ms of PANELS_BACK_MS) clock.after(ms, showPanelsAgain);
   }
 
-  /** Once for each press, or the hand-back's own activations would lead to the next. */
+  /**
+   * Hands the keyboard back only once for each press. The hand-back activates the app too, which would lead
+   * to the next one.
+   */
   function answerPress(): void {
     if (hasAnsweredPress || isCardShown) return;
     hasAnsweredPress = true;
     handBack("pill press");
   }
 
-  /** A window that only the card's activation has opened goes again. */
+  /** Hides the main window again if it was opened only because the card activated the app. */
   function undoAccidentalOpening(): void {
     if (!isNeeded || hadWindowBeforeCard) return;
     for (const ms of UNDO_MS) {

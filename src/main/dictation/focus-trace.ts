@@ -56,7 +56,7 @@ export function createFocusTrace({ clock, log }: { clock: Clock; log: Log }): Fo
     dictationEnded() {
       if (!isDictating) return;
       isDictating = false;
-      // To see where the focus goes back to.
+      // Logging goes on for a while, to see where the focus goes back to.
       liveUntil = clock.now() + AFTER_MS;
     },
   };

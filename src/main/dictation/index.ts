@@ -30,7 +30,7 @@ import { createRuntimeGate } from "./surfaces/runtime-gate.ts";
 
 export type { DictationSupport } from "./support/support-rules.ts";
 
-/** Loading two more pages must not slow the first one. */
+/** When the pages of the pill and the live words are loaded. Sooner, they would slow down the dashboard. */
 const WINDOWS_AFTER_MS = 3000;
 
 export interface DictationNeeds {
@@ -58,7 +58,7 @@ export interface Dictation
     Pick<FocusHandBack, "takeActivation"> {
   /** On Windows, the choice and the answers that the backend program has elsewhere. Null on any other system. */
   readonly windows: Pick<WindowsDictation, "answer" | "isChosen"> | null;
-  /** A dictation, or words of one that the user still has to take from their card. */
+  /** Whether there is a dictation, or a card whose words the user still has to take. */
   isUnderWay(): boolean;
   /** What a set-up by the first onboarding flow lacks today, if anything. */
   unfinishedSetup(): Promise<UnfinishedSetup>;
@@ -89,7 +89,10 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
   const isDictating = () => windows?.isDictating() ?? backend.activity().dictationState !== "idle";
 
   const selection = createQuickAdd(host, { backend, isDictating });
-  /** Where nothing dictates, the keys stay the other apps'. Windows can't read a selection. */
+  /**
+   * Takes the keys for the Dictionary from the system. Where dictation can't run, other apps keep them, and
+   * also on Windows, where no selection can be read.
+   */
   const takeShortcut = () => os !== "win32" && engine.support().supported && shortcut.resume();
 
   const trace = createFocusTrace(host);
@@ -130,7 +133,7 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
     pages.push(zpDash.members.onAppFeaturesChanged, features());
   }
 
-  /** The engine has answered only after the start, which went by the computer alone. */
+  /** The speech engine has answered late. The start had to go by the kind of computer, and was wrong. */
   function supportChanged(): void {
     if (!takeShortcut()) shortcut.unregister();
     chosenChanged();
@@ -179,7 +182,7 @@ export function createDictation(host: Host, needs: DictationNeeds): Dictation {
   };
 }
 
-/** A sleeping or locked computer shows nothing, and displays may have come or gone when it wakes. */
+/** Hides the windows while the computer sleeps or is locked. Displays may have changed when it wakes. */
 function followPower(power: Host["desktop"]["power"], { hide, recover }: DictationSurfaces): void {
   for (const event of ["suspend", "lock-screen", "user-did-resign-active"] as const) power.on(event, hide);
   for (const event of ["resume", "unlock-screen", "user-did-become-active"] as const)

@@ -31,7 +31,7 @@ export function createQuickAdd(
     );
     const selection = fieldsOf(status === 200 && data);
     await mainWindow.openDashboard("dictionary", { userAsked: true, reason: "dictionary-shortcut" });
-    // Whoever has to sign in first finds nothing of it afterwards: it may be private.
+    // If the user has to sign in or to set up first, the selection is dropped: it may be private.
     const page = account.currentUser() && flags.isOnboarded() ? mainWindow.dashboard() : null;
     if (page)
       pages.pushTo(page, zpDash.members.onDictionaryQuickAdd, {
@@ -41,7 +41,7 @@ export function createQuickAdd(
   }
 
   async function quickAdd(): Promise<void> {
-    // A dictation must not lose the field that it is for.
+    // Opening the window would take the focus from the field that a dictation is for.
     if (isUnderWay || quit.isQuitting() || isDictating()) return;
     isUnderWay = true;
     try {

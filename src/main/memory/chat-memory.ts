@@ -24,7 +24,7 @@ const RECENT_FILES = 20;
 
 export interface Recalled {
   text: string;
-  /** Of the lines that the thread has heard once the turn has gone through. */
+  /** The digests of all lines that the thread knows once this turn has gone through. */
   digests: string[];
   retrieval: MemoryRetrieval;
 }
@@ -80,7 +80,7 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
     const asked = clock.now();
     const query = await memories.queryOf(place, message.shown || message.text);
     const embeddingMs = clock.now() - asked;
-    // What the thread has is left out after the pick, so that a follow-up isn't filled with weaker lessons.
+    // Lessons that the thread knows are left out after the pick, so that no weaker ones take their place.
     const all = pick(pool, query, { files: recentChatFiles(chat) });
     const picked = all.filter(({ entry }) => !isHeard(entry));
 

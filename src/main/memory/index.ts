@@ -74,7 +74,7 @@ export function createMemory(host: Host, needs: MemoryNeeds): Memory {
         },
         told: () => recalled?.digests,
         async inBackground({ result }) {
-          // It is read before any wait, while the next turn's rows are not in it.
+          // The chat is read before any wait, while the next turn's rows are not in it.
           const ended = chats.readChat(address);
           const memory = await service.load();
           if (result.ok && recalled) await memory.countUses(address, recalled.retrieval).catch(logFailure);

@@ -46,7 +46,10 @@ export function createProjectMemories(
   const running = new Set<string>();
   const upkeepAt = new Map<string, number>();
 
-  /** `reason` says why it has no vector. The backend is not waited for when there is nothing to compare with. */
+  /**
+   * A text as a query. `reason` says why it has no vector. If there are no stored vectors to compare it with,
+   * the backend isn't asked for one.
+   */
   async function queryOf(place: MemoryPlace, text: string): Promise<Query & { reason: string | null }> {
     const vectors = await vectorsFor(place, EMBED_MODEL_ID);
     if (vectors.size === 0) return { text, reason: "no-stored-vectors" };

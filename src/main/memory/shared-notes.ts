@@ -41,8 +41,9 @@ export async function branchGoal(repoPath: string, branch: string): Promise<stri
 }
 
 /**
- * Lines are added and removed by name, so that one which somebody else added meanwhile stays. The lessons change first:
- * notes that agents are not told would look saved, and the next try would find nothing left to add.
+ * Lines are added and removed one by one, so that a line which somebody else has just added stays. The
+ * lessons change before the notes. In the other order, a failure in between would leave lines that look saved
+ * and that agents are never told, because the next try would find nothing to add.
  */
 export async function writeNotes(
   repoPath: string,

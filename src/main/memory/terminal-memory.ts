@@ -24,7 +24,7 @@ export interface AgentSession extends PreparedSession {
 }
 
 export interface SessionMemory {
-  /** For the command line of a CLI that has no hook. */
+  /** The memory block for the command line of a CLI that has no hook. Empty for one that has. */
   memoryText: string;
   turnEnded(): Promise<void>;
 }

@@ -38,7 +38,7 @@ export interface PreviewNeeds {
   turns: Pick<Turns, "isAnswering">;
   shell: AgentShell;
   git: Git;
-  /** Hears the folders of all projects whenever the user's list has changed. */
+  /** Called with the folders of all projects whenever the user's list has changed. */
   projectsListed(folders: string[]): void;
   /** What tells a new page the theme. */
   themeArguments(): string[];
@@ -51,7 +51,9 @@ export interface Preview extends Domain, Pick<PreviewPlaces, "placeOf"> {
   projectFolders(): string[];
   /** The dev servers that the user has started. */
   devServers(): RunningServer[];
-  /** A tab among those of the folder's place, behind what the user sees. It is still to be sent to the address. */
+  /**
+   * Opens a tab among those of the folder's place, behind what the user sees. The caller loads the address.
+   */
   openAgentTab(
     url: string,
     asked: { owner: AgentTabOwner; folder: string; driver: AgentDriver },
@@ -129,7 +131,7 @@ export function createPreview(
       registry.onNotice(zpAgent.members.setPreviewPlaces, (_, list) => {
         places.set(list);
         projectsListed(compactSpaces(list).map(({ path }) => path));
-        // It is the first that a dashboard says when it has loaded.
+        // A dashboard sends this list first when it has loaded. So now it can be given its tabs.
         tabs.loaded?.showAgentTabs();
         tabs.loaded?.giveBackTabs();
       });

@@ -49,7 +49,10 @@ export function createActivation(
       .catch((error) => host.errors.reportError("activation", error));
   }
 
-  /** A click on a notification activates the app before it is heard of, and then it decides what opens. */
+  /**
+   * Just after a notification, waits before opening the dashboard. A click on the notification activates the
+   * app before the click itself is heard of, and the click decides what opens.
+   */
   function deferForNudge(): boolean {
     if (!notifications.recentAgentNudgeShown()) return false;
     cancelDeferral?.();

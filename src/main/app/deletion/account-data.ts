@@ -20,7 +20,7 @@ export function removeLocalAccountData(dataDir: string, userId: string): void {
   removeConnectorRows(join(dataDir, "connectors", "accounts.json"), userId);
   removeDamagedRows(join(dataDir, "connectors"), userId);
   remove(folder);
-  // The database that earlier versions shared is this account's when it was copied into its folder.
+  // Earlier versions had one database for all accounts. It is this one's if it was copied into its folder.
   if (readRecord(join(dataDir, "account-db-migration.json")).account === basename(folder))
     for (const suffix of ["-wal", "-shm", ""]) remove(join(dataDir, `usage.db${suffix}`));
   remove(join(dataDir, "analytics-spool", createHash("sha256").update(userId).digest("hex")));
@@ -38,7 +38,7 @@ function removeConnectorRows(file: string, userId: string): void {
   });
 }
 
-/** Nobody can take single rows out of a damaged file that was set aside, so one with the account's rows goes whole. */
+/** Deletes damaged files that were set aside if they have the account's rows, which can't be taken out. */
 function removeDamagedRows(folder: string, userId: string): void {
   const names = existsSync(folder) ? readdirSync(folder) : [];
   for (const file of names.filter((name) => name.includes(".damaged-")).map((name) => join(folder, name)))

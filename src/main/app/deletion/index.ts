@@ -128,7 +128,10 @@ export function createDeletion(
     else backend.ensureBackend();
   }
 
-  /** Without its session, nothing can tell whether an account is gone. Its user can, by trying to sign in. */
+  /**
+   * Asks the user whether an account is gone. Without its session the app can't tell, but the user can try to
+   * sign in.
+   */
   async function askAboutUnconfirmed(): Promise<void> {
     const unconfirmed = receipts.all().filter(({ cloudAsked, cloudDeleted }) => cloudAsked && !cloudDeleted);
     for (const { userId } of unconfirmed) {

@@ -8,8 +8,8 @@ type LogFs = Pick<typeof nodeFs, "appendFileSync" | "chmodSync" | "mkdirSync" | 
 const OWNER_ONLY = 0o600;
 
 /**
- * The one writer of `backend.log`: the backend program's output and the main process's own events. The answer appends
- * one line and never throws; without a folder it does nothing.
+ * The one writer of `backend.log`: the backend program's output and the main process's own events. The
+ * returned function appends one line and never throws. Without a folder it does nothing.
  */
 export function createBackendLog({
   dir,
@@ -28,7 +28,7 @@ export function createBackendLog({
   return (line) => {
     try {
       fs.mkdirSync(dir, { recursive: true, mode: 0o700 });
-      // A full one that can't be moved grows on: the line is worth more than the cap.
+      // If a full log can't be moved it goes on growing, because the line is worth more than the limit.
       attempt(() => fs.statSync(file).size > BACKEND_LOG_MAX_BYTES && fs.renameSync(file, `${file}.1`));
       fs.appendFileSync(file, `${localTime(now())} ${onOneLine(line)}\n`, { mode: OWNER_ONLY });
     } catch {

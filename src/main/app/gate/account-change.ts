@@ -79,7 +79,7 @@ export function signOutAccount({
   return runSteps(
     "sign-out",
     [
-      // While the account is still there that it is counted for.
+      // This comes first, while the account that the time is counted for is still signed in.
       { name: "time of use", run: () => endSession("signout") },
       { name: "connectors", run: connectors.signOut },
       { name: "phones", run: remote.stop },

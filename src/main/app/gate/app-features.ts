@@ -13,7 +13,7 @@ export interface FeatureFacts {
 export function currentAppFeatures(
   { account, flags }: FeatureFacts,
   support: DictationSupport,
-  /** Its dictation needs no backend program, and has a switch of its own. */
+  /** Dictation on Windows, which needs no backend program and has a switch of its own. */
   onWindows?: { isChosen(): boolean } | null,
 ): AppFeatures {
   if (onWindows) {
@@ -28,7 +28,7 @@ export function currentAppFeatures(
     dictation: support.supported && flags.onboardedWithDictation(),
     dictationOffered: support.supported,
     dictationUnavailableReason: support.supported ? "" : support.message,
-    // Seeing the screen and working other apps needs a Mac, and says so. The talk itself doesn't.
+    // Wren can talk on any system. Only to see the screen and to work other apps it needs a Mac, and says so.
     wren: granted?.wren === true,
   };
 }

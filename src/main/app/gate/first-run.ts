@@ -37,7 +37,8 @@ export function registerFirstRun(registry: PageRegistry, parts: FirstRunParts): 
       dictation: sent?.dictation === true && parts.dictation.support().supported,
       notifications: sent?.notifications === true,
     };
-    // An earlier set-up's choice may stand there still, and somebody who declines dictation now must not have it.
+    // Without this record, set-up isn't over. An earlier record may still say yes to dictation, which the
+    // user may have declined now.
     if (!parts.flags.markOnboarded({ dictation: choice.dictation })) return false;
     await runSteps("first run", finishingSteps(parts, choice), parts.errors.reportError);
     return true;
@@ -79,7 +80,10 @@ function finishingSteps(
   ];
 }
 
-/** Opening the dashboard may show onboarding again, and without that pane the window would then be empty. */
+/**
+ * Opens the dashboard, and closes onboarding only if that has worked. The app may show onboarding again
+ * instead, and the window would be empty without its pane.
+ */
 async function leaveOnboarding({ router, mainWindow }: FirstRunParts, reason: string, view?: DashboardView) {
   await router.openDashboard(view, { userAsked: true, reason });
   const hasEntered = mainWindow.activePane() === "dashboard";

@@ -32,14 +32,14 @@ export interface GateNeeds {
   hidePopover(): void;
   /** Ends the session of use that analytics counts. */
   endSession(reason: "signout"): void;
-  /** Those of errors. */
+  /** Sends the error reports that wait. */
   sendReports(): Promise<void>;
 }
 
 export interface Gate
   extends Domain,
     Pick<LaunchGate, "launchWindowPending" | "openLaunchWindow" | "syncAndGate"> {
-  /** As the user's own sign-out: it ends on the sign-in screen. */
+  /** Signs out as when the user asks for it, and so ends on the sign-in screen. */
   signOut(): Promise<void>;
 }
 

@@ -14,7 +14,7 @@ const UNSAVED = "Chats could not be saved";
 export interface QuitParts {
   domains(): Domains;
   mainWindow(): AppWindow | null;
-  /** Whoever pressed Ctrl+C looks at the terminal, and may have no window at all. */
+  /** Writes a line in the terminal. A user who has pressed Ctrl+C there may have no window at all. */
   tell(line: string): void;
 }
 

@@ -23,7 +23,10 @@ export class FileSearch {
     this.#clock = clock;
   }
 
-  /** These folders may lie anywhere, so they are only looked into, and a name can't climb out of them. */
+  /**
+   * Looks for a file in folders that the answer names. They may lie anywhere, so they aren't walked through,
+   * and the name can't lead out of them.
+   */
   async inNamedFolders(folders: readonly unknown[], name: string): Promise<string | undefined> {
     if (!isRelative(name)) return undefined;
     for (const written of folders.slice(0, NAMED_FOLDERS_MAX)) {
@@ -36,8 +39,9 @@ export class FileSearch {
   }
 
   /**
-   * The file whose path ends as written, or else one of that name, since an agent may have its folder a little wrong. The
-   * shallower wins, and equals are no answer.
+   * The file whose path ends as written, or else one of that name, since an agent may have its folder a
+   * little wrong. Of several, the one that lies least deep is taken. If two lie equally deep, there is no
+   * answer.
    */
   async under(base: string, written: string): Promise<string | undefined> {
     if (!base || !isRelative(written)) return undefined;
@@ -51,7 +55,7 @@ export class FileSearch {
     return best && next && depth(best) === depth(next) ? undefined : best;
   }
 
-  /** The names of one answer are asked for together, and share one walk. */
+  /** All files under a folder. The names in one answer are looked up together, and share one walk. */
   #filesUnder(base: string): Promise<Files> {
     const now = this.#clock.now();
     for (const [folder, { at }] of this.#walks) if (now - at >= SEARCH_CACHE_MS) this.#walks.delete(folder);

@@ -13,7 +13,7 @@ const SCRIPT = 'tell application "Finder" to return {frontmost, count of windows
 type WatchedWindow = Pick<AppWindow, "isVisible" | "isMinimized" | "focus">;
 
 export interface FinderReturnFocus {
-  /** Brings this window back when that happens. An earlier watch ends. */
+  /** Brings this window to the front again when the Finder has no windows left. An earlier watch ends. */
   watch(window: WatchedWindow | null): void;
   stop(): void;
 }

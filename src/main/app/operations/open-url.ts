@@ -14,6 +14,6 @@ export async function openUrl(shell: Pick<Shell, "openExternal">, url: unknown):
   if (!address) return { ok: false, error: "That link is not a valid address" };
   if (!SCHEMES.includes(address.protocol))
     return { ok: false, error: `Tamsel does not open ${address.protocol} links` };
-  // Not the text that came: what was checked is what gets opened.
+  // Opens the address that was checked, and not the text that came.
   return answerWith(() => shell.openExternal(programLink(address.href)?.url ?? address.href));
 }

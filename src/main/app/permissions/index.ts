@@ -44,7 +44,10 @@ export interface Permissions extends Domain {
 
 export function createPermissions(host: Host, { backend, run = runProgram }: PermissionNeeds): Permissions {
   const { app, notifications, permissions, shell, windows } = host.desktop;
-  /** A process keeps the trust it started with, so the backend is started anew once the user is back from granting. */
+  /**
+   * Where the user is while they grant a permission in the system's settings. The backend keeps the rights
+   * that it has started with, so it is started again when the user is back.
+   */
   let grant: "none" | "user-away" | "user-back" = "none";
   let hasPromptedAccessibility = false;
 

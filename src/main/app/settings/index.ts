@@ -8,8 +8,8 @@ import { preparePermissionIdentityReview } from "./permission-review.ts";
 import { registerSettingsSwitches } from "./settings-switches.ts";
 
 /**
- * Where the app keeps whole files, and nobody else has any. The other folders of its data also hold the user's own files,
- * and those of agents, browsers and installers.
+ * The data folders from which cut writes are removed, because only the app itself writes whole files there.
+ * The others also hold files of the user's, and of agents, browsers and installers.
  */
 const OWN_FOLDERS = [
   ".",

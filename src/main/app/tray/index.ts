@@ -56,7 +56,10 @@ export function createTray(host: Host, { backend }: { backend: Pick<Backend, "st
     return (await hasPopover()) ? popover.toggleMenubar(click) : open("tray-open-dashboard");
   }
 
-  /** The menu in its window hangs with it, so this is the only way to reload it. */
+  /**
+   * While the dashboard doesn't respond, the tray's menu has an item that reloads it. The menu in the window
+   * hangs too.
+   */
   function noteHang(page: Page): void {
     function note(now: Page | null): void {
       hanging = now;

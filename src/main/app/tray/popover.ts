@@ -26,7 +26,7 @@ export function createPopover(
   let hiddenAt = Number.NEGATIVE_INFINITY;
 
   const popover = host.smallWindow("menubar", ({ window, page }) => {
-    // The variable keeps it open for pictures.
+    // This variable keeps the popover open, so that pictures can be taken of it.
     if (host.env.ZP_SHOW_POPOVER !== "1") window.onBlur(hideMenubar);
     page.watchKeys([], ({ type, key }) => type === "down" && key === "Escape" && hideMenubar());
     window.onHide(() => {

@@ -130,7 +130,7 @@ function announceTheme({ analytics, desktop, pages }: Host, theme: AppTheme): vo
 
 function setUpDock({ desktop: { app }, isQuietLaunch }: Host): void {
   app.registerUserDefault("NSInitialToolTipDelay", TOOLTIP_DELAY_MS);
-  // Earlier versions hid the tile, and the system remembers that until it is told otherwise.
+  // Earlier versions kept the app out of the Dock, and the system remembers that until it is told otherwise.
   if (isQuietLaunch) app.setActivationPolicy("accessory");
   else app.showInDock();
 }

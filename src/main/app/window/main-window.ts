@@ -97,7 +97,8 @@ export function createMainWindow(parts: MainWindowParts): MainWindow {
 
   function attachPane(name: PaneName): Page {
     const shown = ensureMainWindow();
-    // One that kept dying is not loaded again by itself, and asking for the app must not show an empty window.
+    // A page that kept crashing isn't loaded again by itself. It is made anew here, or the user would get an
+    // empty window.
     if (panes.get(name)?.isCrashed()) destroyPane(name);
     const page = panes.get(name) ?? makePane(name, shown);
     for (const other of panes.values()) if (other !== page) shown.removeView(other);

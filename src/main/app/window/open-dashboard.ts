@@ -59,7 +59,7 @@ export function createPaneRouter(parts: PaneRouterParts): PaneRouter {
     const isDue = () => !parts.isClosing() && mainWindow.activePane() === "dashboard";
     if (!isDue()) return;
     const lack = await whatIsLacking();
-    // Whoever has to sign in again is left to what they are doing.
+    // A user who only has to sign in again isn't interrupted.
     if (isDue() && (lack === "permissions" || lack === "speech-model"))
       createOnboarding({ reason: "post-ready-routing", updateMode: lack === "speech-model" });
   }
@@ -87,7 +87,7 @@ export function createPaneRouter(parts: PaneRouterParts): PaneRouter {
   }: PresentOptions & { updateMode?: boolean } = {}): void {
     if (parts.isClosing()) return;
     isUpdateMode = updateMode;
-    // Its page has no way back to signing in.
+    // A pane that waits for the speech model can't go back to sign-in, so it is made anew.
     if (!updateMode && updatePage && updatePage === mainWindow.pane("onboarding"))
       mainWindow.destroyPane("onboarding");
     // A new pane asks for the mode itself, before its first paint.

@@ -28,7 +28,7 @@ export function createSmallWindow(
   let waitsToShow = false;
 
   function ensure(): OpenSmallWindow {
-    // One that kept dying is not loaded again by itself, and would come up empty.
+    // A page that kept crashing isn't loaded again by itself, and the window would come up empty.
     if (open?.page.isCrashed()) open.window.destroy();
     if (open) return open;
     const made = makeWindow(desktop, name, theme());

@@ -37,7 +37,10 @@ export const codexHome = (env: Environment, home = homeOf(env)) =>
 export const codexSessionsDir = (env: Environment, home?: string) => join(codexHome(env, home), "sessions");
 export const isRolloutName = (name: string) => name.startsWith("rollout-") && name.endsWith(".jsonl");
 
-/** The Claude that was started last in a folder and still runs. Its status file outlives it. */
+/**
+ * The session of Claude Code that was started last in a folder and still runs. Its status file outlives it,
+ * so its process is looked for too.
+ */
 export function findClaudeSession(folder: string, { env }: { env: Environment }): ClaudeSession | null {
   const dir = claudeSessionsDir(env);
   const real = behindLinks(resolve(folder));
@@ -92,7 +95,7 @@ function rolloutsIn(dir: string, depth: number): string[] {
   });
 }
 
-/** On Linux, Claude writes down the tick at which its process began. A later one may have the id by now. */
+/** On Linux, Claude notes the tick at which its process began. Another process may have the id by now. */
 function runsStill(pid: number, tick: string): boolean {
   if (!Number.isInteger(pid) || pid <= 0 || !isThere(pid)) return false;
   return !/^\d+$/.test(tick) || processStart(pid).endsWith(`:${tick}`);

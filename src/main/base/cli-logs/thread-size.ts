@@ -1,6 +1,6 @@
 /**
- * How much a CLI has recorded of a conversation. They all only add to their records, also when they compact one, so a
- * smaller figure than before tells of an older record. 0 for a CLI or a thread of which that isn't known.
+ * How much a CLI has recorded of a conversation. CLIs only ever add to their records, even when they compact
+ * a conversation. So a smaller figure than before means that the record is an older one.
  */
 import { closeSync, existsSync, fstatSync, openSync, readSync } from "node:fs";
 import { join } from "node:path";
@@ -16,15 +16,15 @@ export interface CliThread {
   sessionId: string;
   /** The folder that it works in. */
   cwd: string;
-  /** As its login has them. */
+  /** The variables of its login. */
   env: Environment;
 }
 
-/** Neither a path nor a pattern: a chat's file may have been written by anybody. */
+/** An id that is no path and no pattern. It comes from a chat's file, which anybody may have written. */
 const PLAIN_ID = /^\w[\w-]*$/;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** `before` is an earlier figure. A record that is damaged up to there has less. */
+/** `before` is an earlier figure. Returns 0 if nothing is known of the thread, -1 for a damaged record. */
 export function threadSize(thread: CliThread, before = 0): number {
   const sizeOf = SIZES[thread.cli];
   return (sizeOf && PLAIN_ID.test(thread.sessionId) && attempt(() => sizeOf(thread, before))) || 0;
@@ -67,8 +67,9 @@ const SIZES: Readonly<Record<string, (thread: CliThread, before: number) => numb
 };
 
 /**
- * After a power cut, a file may have its size and end in null bytes, which no text has. Such a record is less than any:
- * its CLI would also lose the next line, which begins behind them. A terminal may already have added some since.
+ * The size of a record, or -1 if it has null bytes, which no text has. A file may end in them after a power
+ * cut, and its CLI would also lose the next line, which begins behind them. A run in a terminal may have
+ * added lines since, so the byte at `before` is looked at too.
  */
 function textSize(path: string, before: number): number {
   const file = openSync(path, "r");

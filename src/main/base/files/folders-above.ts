@@ -7,7 +7,7 @@ export function upwardsFrom(folder: string): string[] {
   return dirname(here) === here ? [here] : [here, ...upwardsFrom(dirname(here))];
 }
 
-/** From the folder to the top of its checkout. Outside one, the folder alone. */
+/** The folders from this one up to the top of its checkout. Outside a checkout, this folder alone. */
 export function upwardsInCheckout(folder: string): string[] {
   const folders = upwardsFrom(folder);
   const top = folders.findIndex((each) => existsSync(join(each, ".git")));

@@ -9,20 +9,20 @@ export function isLink(path: string): boolean {
   return attempt(() => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) ?? false;
 }
 
-/** The path itself for a folder that has just moved or gone. */
+/** The real path, without links. If there is nothing at the path, it is returned as it is. */
 export function behindLinks(path: string): string {
   return attempt(() => realpathSync.native(path)) ?? path;
 }
 
 /**
- * The path without links, and for what isn't there the one that it would have, perhaps with its folder. So a missing child
- * of a link can't pass for a file of its own. Only a link that leads nowhere is left in it.
+ * The real path, also of a file that isn't there yet, or whose folder isn't. So a missing file behind a link
+ * counts as the one at its real path. Only a link that leads nowhere stays in the path.
  */
 export function realPathIfMade(path: string): string {
   return climbed(path, () => true);
 }
 
-/** The same for who deletes by it: it throws when the system doesn't say whether the path is there. */
+/** The same for a deletion. It throws if the system doesn't say whether the path is there. */
 export function certainRealPath(path: string): string {
   return climbed(path, (error) => ["ENOENT", "ENOTDIR"].includes(codeOf(error)));
 }
@@ -36,7 +36,10 @@ function climbed(path: string, mayClimb: (error: unknown) => boolean): string {
   }
 }
 
-/** A program names files by the real folder that it works in. The user knows the one that they chose, perhaps a link. */
+/**
+ * A path in the folder that the user has chosen, which may be a link. A program that works there names its
+ * files by the real folder.
+ */
 export function asChosen(path: string, folder: string): string {
   return holdsPath(folder, path) ? path : movedPath(path, behindLinks(folder), folder);
 }

@@ -1,15 +1,15 @@
 /**
- * On Windows a path can name another computer, and whoever looks it up signs in there as the user. So a path that came
- * with a file or a chat is never looked up before it was asked about here.
+ * On Windows a path can name another computer, and looking it up signs in there as the user. So a path that
+ * came with a file or a chat is only looked up if `mayLookUp` says so.
  */
 
 export const ON_OTHER_SHARE =
   "That file is on a network share that none of your projects is on, so it is not opened here.";
 
-/** Null on a system where every path stays on the computer. */
+/** The folders whose network shares may be looked up. Null where every path stays on the computer. */
 let ownFolders: (() => readonly string[]) | null = null;
 
-/** Only shares that one of these folders lies on are looked at from now on. */
+/** From now on, `mayLookUp` allows only the network shares on which one of these folders lies. */
 export function keepToSharesOf(folders: typeof ownFolders): void {
   ownFolders = folders;
 }
@@ -19,11 +19,11 @@ export function mayLookUp(path: string): boolean {
   return !share || ownFolders!().some((folder) => shareOf(folder) === share);
 }
 
-/** Such as `\\server\share`. Empty only for a path that certainly stays on the computer. */
+/** The network share of a path, such as `\\server\share`. Empty only if it surely stays on the computer. */
 function shareOf(path: string): string {
   const written = path.replaceAll("/", "\\").toLowerCase();
   if (!written.startsWith("\\\\")) return "";
-  // In the long form, that leads from one share to another.
+  // In a long path, which begins with `\\?\`, this can lead from one share to another.
   if (written.includes("\\..")) return written;
   const short = written.replace(/^\\\\[?.]\\(?:unc(?=\\)|(?=[a-z]:\\))/, "\\");
   return /^\\\\[^\\]*\\?[^\\]*/.exec(short)?.[0] ?? "";

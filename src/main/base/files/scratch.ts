@@ -21,13 +21,13 @@ export function scratchTop({ os, home, dataDir }: ScratchOwner): string {
   return os === "darwin" ? join(home, "Library", "Caches", "Tamsel", "scratch") : join(dataDir, "scratch");
 }
 
-/** Whoever asks for one removes it. */
+/** Makes a new folder. The caller removes it. */
 export function newScratch(top: string, name: string): string {
   mkdirSync(top, { recursive: true, mode: 0o700 });
   return mkdtempSync(join(top, `${name}-`));
 }
 
-/** What a crash has left. An install may outlast the app, so younger ones stay. */
+/** Removes what a crash has left. Folders of the last day stay, because an install may outlast the app. */
 export async function sweepScratch(top: string, now: number): Promise<void> {
   for (const name of await readdir(top).catch(() => [])) {
     const folder = join(top, name);
@@ -37,8 +37,8 @@ export async function sweepScratch(top: string, now: number): Promise<void> {
 }
 
 /**
- * Where the agent programs unpack the libraries that they carry. By themselves they would load what already lies in the
- * system's temporary folder by that name. Removed when the app quits.
+ * Where agent programs unpack the libraries that they carry. Left to themselves they use the system's
+ * temporary folder, and load whatever already lies there under that name. Removed when the app quits.
  */
 export function unpackedIn(top: string): string {
   return join(top, `unpacked-${process.pid}`);

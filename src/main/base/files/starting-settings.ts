@@ -6,12 +6,13 @@ import { namesIn } from "./folder-entries.ts";
 import { upwardsInCheckout } from "./folders-above.ts";
 import { readJsonFile } from "./whole-file.ts";
 
-/** Nobody has tried what the agents with these obey. */
+/** For agents of which nobody has tried which of these files they obey. */
 const UNTRIED = [".env", "extensions", "hooks", "plugins", "*.{json,toml}"];
 
 /**
- * By these an agent starts programs, or sends its requests elsewhere, as soon as it starts in a folder. What else lies in
- * the agents' folders is words, and scripts that run only when an agent calls them, as it may call any of the project's.
+ * The files of a project by which an agent starts programs, or sends its requests elsewhere, as soon as it
+ * starts there. The rest of an agent's folder is words, and scripts that run only when the agent calls them,
+ * like any script of the project.
  */
 const STARTING: Readonly<Record<AgentCli, readonly string[]>> = {
   claude: [".claude/settings.json", ".claude/settings.local.json"],
@@ -19,7 +20,7 @@ const STARTING: Readonly<Record<AgentCli, readonly string[]>> = {
   opencode: [
     ...["opencode.json", "opencode.jsonc", ".opencode/opencode.json", ".opencode/opencode.jsonc"],
     ...[".opencode/plugin/*", ".opencode/plugins/*", ".opencode/tool/*", ".opencode/tools/*"],
-    // By this one it installs a package there, and sends along whatever variable that names.
+    // By this file OpenCode installs a package there, and sends along any variable that the file names.
     ".opencode/.npmrc",
   ],
   cursor: [".cursor/cli.json", ".cursor/hooks.json", ".cursor/mcp.json"],
@@ -29,7 +30,7 @@ const STARTING: Readonly<Record<AgentCli, readonly string[]>> = {
   muse: UNTRIED.map((name) => `.muse/${name}`),
 };
 
-/** They only choose, allow or forbid. */
+/** The keys that start nothing: they only choose, allow or forbid. */
 const HARMLESS = [
   "$schema",
   "alwaysThinkingEnabled",
@@ -41,7 +42,7 @@ const HARMLESS = [
   "permissions",
 ];
 
-/** As paths from the folder. Without the user's own in the home folder. */
+/** The paths of such files, as seen from the folder. The user's own in the home folder aren't among them. */
 export function startingSettingsIn(folder: string, cli: AgentCli, { home }: { home: string }): string[] {
   // Claude looks only where it starts, the others as far up as the checkout's top.
   const folders = cli === "claude" ? [folder] : upwardsInCheckout(folder);
@@ -52,7 +53,7 @@ export function startingSettingsIn(folder: string, cli: AgentCli, { home }: { ho
     .map((path) => relative(folder, path));
 }
 
-/** The last part of the path may stand for several. */
+/** The files that a path names. Its last part may be a pattern. */
 function lyingAt(path: string): string[] {
   const [folder, names] = [dirname(path), basename(path)];
   if (!names.includes("*")) return existsSync(path) ? [path] : [];

@@ -13,7 +13,7 @@ export interface StoreFile {
   isRefused(): boolean;
   /** A failure is reported and answered, not thrown: what is in memory stays in force. */
   write(content: object): boolean;
-  /** The same for what changes at every key press: the main process goes on meanwhile. Two must not overlap. */
+  /** The same for what changes at every key press: the main process isn't held up. Two must not overlap. */
   writeAside(content: object): Promise<boolean>;
 }
 
@@ -32,7 +32,7 @@ export function openStoreFile({ file, field, report, flush }: StoreFileOptions):
   let holdsUnread = false;
   let refusal: Error | undefined;
 
-  /** No write happens while an unread file is in the way. */
+  /** Moves a damaged file aside before a write. Throws if the system refused to read it: it may be sound. */
   function makeWay(): void {
     if (refusal) throw refusal;
     if (holdsUnread) setAside(file);

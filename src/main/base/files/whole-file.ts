@@ -17,7 +17,7 @@ import type { Os } from "../../../platform/desktop.ts";
 import { hostOs } from "../system.ts";
 
 const LONGEST_WRITE_MS = 60_000;
-/** Windows changes no file that a backup, a virus scan or a search index has open. So long it waits before each new try. */
+/** The pauses between tries. Windows replaces no file that a backup, virus scan or search index has open. */
 const PAUSES_MS = [10, 20, 40, 80, 150, 300, 600, 1000];
 const HELD: readonly string[] = ["EPERM", "EBUSY", "EACCES"];
 
@@ -58,7 +58,8 @@ export function writeWhole(
   if (within) makeFolderWithin(within, dirname(file));
   else mkdirSync(dirname(file), { recursive: true, mode: ownerOnly ? 0o700 : undefined });
   try {
-    // One that a crash left behind has its old rights, and one of an agent's making may be a link to anywhere.
+    // A temporary file that a crash left behind has its old rights, and one that an agent has put there may
+    // be a link to anywhere.
     rmSync(temporary, { force: true });
     writeFileSync(temporary, content, { mode: ownerOnly ? 0o600 : undefined, flush, flag: "wx" });
     whenFree(() => renameSync(temporary, file));
@@ -89,7 +90,7 @@ export async function writeWholeAside(
   }
 }
 
-/** Does this to a file that somebody else may have open, and answers once they let it go. */
+/** Does something to a file. While another program has the file open, it is tried again for a while. */
 export function whenFree<Result>(work: () => Result, os = hostOs()): Result {
   for (const pauseMs of PAUSES_MS) {
     try {
@@ -102,7 +103,7 @@ export function whenFree<Result>(work: () => Result, os = hostOs()): Result {
   return work();
 }
 
-/** The same, and others go on meanwhile. */
+/** The same, but other work goes on during the pauses. */
 export async function whenFreeAside<Result>(work: () => Promise<Result>, os = hostOs()): Promise<Result> {
   for (const pauseMs of PAUSES_MS) {
     try {
@@ -134,7 +135,7 @@ export function removeCutWrites(folder: string, now = Date.now()): void {
 export type JsonFile =
   | { state: "read"; value: unknown }
   | { state: "missing" }
-  /** It is there, and the disk refused it or it holds no JSON. */
+  /** There is a file, but the disk refused it or it holds no JSON. */
   | { state: "damaged"; error: unknown };
 
 export function readJsonFile(file: string): JsonFile {

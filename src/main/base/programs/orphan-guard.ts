@@ -1,8 +1,10 @@
 /**
- * An app that is killed can end nothing. Its dev servers would go on. Its agents see their input close, but a CLI finishes
- * its turn first, waits for its background work without limit, and in a one-shot run has no open input at all. It would go
- * on changing files with nobody watching, beside the process that the next start resumes its session in. One that hangs
- * over a question, such as for its models, would stay for good.
+ * Ends what the app has started when the app itself is killed.
+ *
+ * Otherwise dev servers would go on. Agents see their input close, but a CLI first finishes its turn, and
+ * waits for its background work without limit. In a one-shot run it has no open input at all. It would go on
+ * changing files with nobody watching, beside the process in which the app's next start resumes its session.
+ * And a CLI that hangs when it is asked something, such as for its models, would stay for good.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Socket } from "node:net";
@@ -11,17 +13,25 @@ import { hostOs } from "../system.ts";
 import { isGroupAlive, type Leader, leaderOf, SHELL_SIGNAL } from "./process-group.ts";
 import { LIST_PARENTS, type Program, powerShell, type RunProgram, runProgram } from "./run-program.ts";
 
-/** A dev server has as long when the app stops it. */
+/**
+ * How long programs have from being asked to end to the kill signal. Dev servers have as long when the app
+ * stops them.
+ */
 const GRACE_S = 3;
 
 /**
- * The guard's script. It is told of each group that begins (+ name id), and how that ends: let go (- name) or by the
- * failure of its program (! name). When its input ends, the app has.
+ * The script of the guard, a process that outlives the app. The app tells it of each change in a line:
+ * - `+ name id`: a process group has begun
+ * - `? name id`: look which commands the agent of this group runs now
+ * - `- name`: the group is let go
+ * - `! name`: its program has failed, so end what is left of it
  *
- * Some agents run each command in a group of its own, which would outlive them. Only while the agent lives does the system
- * tell whose child that is, and one that talks ends at once with the app. So the guard is told when to look (? name id).
- * What a finished command has left behind, such as a server, is no child of the agent, and stays. So does a further process
- * of the agent's own program.
+ * When the input ends, the app has ended, and the guard ends all groups that are left.
+ *
+ * The guard has to look for commands in advance. Some agents run each command in a group of its own, which
+ * outlives them, and only while the agent lives does the system tell whose child it is. An agent that is
+ * talking when the app dies ends at once. What a finished command has left behind, such as a server, is no
+ * child of the agent, and stays. So does another process of the agent's own program.
  */
 const GUARD = `${SHELL_SIGNAL}
 groups=" "
@@ -66,8 +76,9 @@ done
 [ -z "$left" ] || end $left`;
 
 /**
- * The same for Windows, where the app's own children end with it, but not what those have started. A process keeps the id
- * of its parent when that has long ended, so what is older than the guarded one is no child of it.
+ * The same for Windows, where the app's own children end with it, but not what those have started. There a
+ * process names its parent's id even when the parent has long ended and another one has the id. So a process
+ * that is older than the guarded one is no child of it.
  */
 const WINDOWS_GUARD = `
 const { spawnSync } = require("node:child_process");
@@ -90,15 +101,18 @@ require("node:readline")
 
 const START_AFTER_MS = 5;
 const QUIET_MS = 1000;
-/** How long an agent that goes on talking may put the guard's look off. */
+/** The guard looks when an agent falls silent, or after this time if it goes on talking. */
 const LATEST_LOOK_MS = 3000;
-/** The app often asks several CLIs something in a row. */
+/** How long the guard stays with nothing to guard: the app often asks several CLIs something in a row. */
 const IDLE_MS = 5000;
 
-/** By the name that the guard knows each by: an id may come again before its last owner is let go. */
+/**
+ * What is guarded now, by the names that the guard is told. A process id won't do as a name: the system may
+ * give it out again before its last owner is let go.
+ */
 const guarded = new Map<number, { leader: Leader; since: number }>();
 let lastName = 0;
-/** One for all, while there are any and shortly after. */
+/** One guard for all groups. It runs while there are any, and for a moment after. */
 let guard: ChildProcess | null = null;
 let idle: NodeJS.Timeout | undefined;
 
@@ -109,14 +123,18 @@ export function killWhenAppDies(child: ChildProcess): void {
   child.once("close", guardGroup(child));
 }
 
-/** Also ends the commands that the agent runs when it dies itself: they would go on beside whoever takes its work up. */
+/**
+ * The same for an agent. If the agent dies by itself, the commands that it runs are ended too. They would go
+ * on beside the agent that takes up its work.
+ */
 export function guardAgent(child: ChildProcess): void {
   if (hostOs() === "win32") {
     killWhenAppDies(child);
     return;
   }
   const name = begin(child);
-  // An agent tells of a command before it runs it, and then mostly waits in silence. Another may run in the background.
+  // The guard should look while commands run. An agent tells of a command before it runs it, and then mostly
+  // waits in silence. But it may also talk on while one runs in the background.
   let talksSince = performance.now();
   const look = setTimeout(() => {
     talksSince = Number.POSITIVE_INFINITY;
@@ -131,7 +149,7 @@ export function guardAgent(child: ChildProcess): void {
   child.once("close", () => letGo(name));
 }
 
-/** Ends the child's group if the app dies before it lets the group go, which is what the answer does. */
+/** Ends the child's group if the app dies, until the returned function is called. */
 export function guardGroup(child: ChildProcess): () => void {
   const name = begin(child);
   return () => letGo(name);
@@ -145,8 +163,8 @@ function begin(child: ChildProcess): number {
   guarded.set(name, { leader, since: Date.now() });
   clearTimeout(idle);
   if (guard) introduce(name);
-  // To start a process halts the app for a moment, and the agent's own start has just done that. What came in
-  // meanwhile is answered in between.
+  // Starting a process halts the app for a moment, and the agent's own start has just done that. So the app
+  // first answers what has come in since.
   else setTimeout(startGuard, START_AFTER_MS);
   return name;
 }
@@ -157,7 +175,7 @@ function letGo(name: number, how: "-" | "!" = "-"): void {
   if (guarded.size === 0) idle = setTimeout(endGuard, IDLE_MS).unref();
 }
 
-/** For a program that may hang over what it is asked. */
+/** Runs a program that may hang. It is ended if the app dies. */
 export const runGuarded: RunProgram = (program, limits) =>
   runProgram(program, {
     ...limits,
@@ -181,7 +199,7 @@ export function guardFor(os: Os, env = process.env): Pick<Program, "command" | "
 function startGuard(): void {
   if (guard || guarded.size === 0) return;
   try {
-    // It gets a process group of its own, or a signal to the app's group would end it too.
+    // The guard gets a process group of its own, or a signal to the app's group would end it too.
     const { command, args } = guardFor(hostOs());
     const started = spawn(command, args, {
       cwd: "/",
@@ -194,10 +212,11 @@ function startGuard(): void {
     started.once("close", (_code, signal) => {
       if (guard !== started) return;
       guard = null;
-      // Whoever killed it, the agents at work need another. One that can't run is tried again with the next agent.
+      // Somebody has killed the guard, and the agents at work need another. A guard that ended by itself
+      // can't run here, and is tried again with the next agent.
       if (signal) startGuard();
     });
-    // It must not be what keeps the app running.
+    // The guard must not keep the app running.
     started.unref();
     (started.stdin as Socket).unref();
     for (const name of guarded.keys()) introduce(name);
@@ -206,7 +225,7 @@ function startGuard(): void {
   }
 }
 
-/** The guard looks by itself when the leader began, which by now may have ended. */
+/** Tells the guard of a group that still lives. The guard itself finds out when the group's leader began. */
 function introduce(name: number): void {
   const { leader, since } = guarded.get(name)!;
   if (isGroupAlive(leader)) tell(`+ ${name} ${leader.pid} ${since}`);

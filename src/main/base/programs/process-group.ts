@@ -1,9 +1,9 @@
 /**
  * Stopping a process together with everything it started.
  *
- * A group is named after the process that leads it, and outlives that one while any member does. Until the last has
- * ended, the system gives the number to nobody else. So once the leader has gone, a process with its number is a
- * stranger's, and so is the group of that number.
+ * A process group has the id of the process that leads it, and lives on until its last member has ended.
+ * Until then the system gives that id to no other process. So if the leader has ended and there is a process
+ * with its id, that one is a stranger's, and so is the group with that id.
  */
 import { type ChildProcess, execFileSync } from "node:child_process";
 import type { Os } from "../../../platform/desktop.ts";
@@ -15,8 +15,9 @@ export const KILL_GRACE_MS = 2000;
 const TASKKILL_LIMIT_MS = 10_000;
 
 /**
- * The same for a shell's script that outlives the app, and so watches groups that aren't its children's. `began ID` prints
- * when a process began, or nothing when there is none; `signal NAME ID BEGAN` leaves a group alone that is another's.
+ * The same for a shell script that outlives the app, and whose children these groups are not. `began ID`
+ * prints when a process began, or nothing if there is none. `signal NAME ID BEGAN` signals a group, unless
+ * its id belongs to a process that began at another time.
  */
 export const SHELL_SIGNAL = `
 began() {
@@ -29,7 +30,7 @@ signal() {
 
 export interface Leader {
   readonly pid: number;
-  /** From then on its number may be given out again. */
+  /** Whether the process has ended. From then on, the system may give its id to another one. */
   hasEnded(): boolean;
 }
 
@@ -76,7 +77,7 @@ export function stopChild(child: Child, signal: NodeJS.Signals = "SIGTERM"): voi
   try {
     killProcessGroup(leader, signal);
   } catch {
-    // Node signals no child whose end it has told.
+    // Harmless if the child has ended: Node sends no signal to a child whose end it has reported.
     child.kill(signal);
   }
 }
@@ -92,7 +93,10 @@ export function killTree(pid: number, run: (command: string, args: string[]) => 
   }
 }
 
-/** The number is still the group's, as far as there is one. Windows keeps a number for nobody but its process. */
+/**
+ * Whether the id still belongs to this leader, or to what is left of its group. Windows has no groups, so
+ * there the id is free as soon as the process has ended.
+ */
 function isGroupOf(leader: Leader, os: Os): boolean {
   return !leader.hasEnded() || (os !== "win32" && !isThere(leader.pid));
 }

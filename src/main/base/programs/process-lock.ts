@@ -22,9 +22,10 @@ export async function takeLock(name: string, os: Os = hostOs()): Promise<Unlock 
 }
 
 /**
- * No socket will do here. On Linux its name can be taken by any user of the computer, who would then keep this one out of
- * their own chats. On a Mac it is a file that a killed copy leaves behind, and of two copies that clear it away, the second
- * takes away the first one's. So the lock is one on a file that only its user can open.
+ * Locks a file that only its user can open. A socket, as on Windows, won't do here. On Linux any user of the
+ * computer could take its name, and keep this one out of their own chats. On a Mac it is a file that a killed
+ * copy leaves behind. If two copies cleared it away at once, the second would remove the first one's new
+ * socket.
  */
 function lockOwnFile(id: string): Unlock | null {
   try {
@@ -34,12 +35,15 @@ function lockOwnFile(id: string): Unlock | null {
   }
 }
 
-/** Another user may have taken the name in the folder that all share, which then is no place for a lock. */
+/**
+ * The folder for the locks. It is in the system's temporary folder, or in the user's home if somebody else
+ * has taken the name there.
+ */
 function lockFolder(): string {
   const user = process.getuid?.();
   const folder = join(tmpdir(), `tamsel-locks-${user}`);
   const look = () => lstatSync(folder, { throwIfNoEntry: false });
-  // Another copy may be quicker, or another user. Who it was shows below.
+  // Another copy of the app may make the folder first, or another user. The check below tells them apart.
   if (!look()) attempt(() => mkdirSync(folder, { mode: 0o700 }));
   const found = look();
   if (found?.isDirectory() && found.uid === user && (found.mode & 0o077) === 0) return folder;

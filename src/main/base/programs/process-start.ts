@@ -8,11 +8,14 @@ import { hostOs } from "../system.ts";
 
 const PS_LIMIT_MS = 5000;
 
-/** Unlike that of any other process that has had, or will have, the same id. Empty where there is none, and on Windows. */
+/**
+ * When a process began, as a text that no other process with the same id has ever had. Empty if there is no
+ * such process, and on Windows.
+ */
 export function processStart(pid: number): string {
   try {
     if (hostOs() === "linux") {
-      // The program's name comes before it, and may hold blanks and brackets.
+      // The time comes after the program's name, which may hold blanks and brackets.
       const ticks = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ").at(-1)!.split(" ")[19];
       return `${readFileSync("/proc/sys/kernel/random/boot_id", "utf8").trim()}:${ticks}`;
     }
@@ -34,7 +37,7 @@ export function isThere(pid: number): boolean {
   try {
     return process.kill(pid, 0);
   } catch (error) {
-    // It belongs to another user.
+    // With EPERM there is a process, but another user's.
     return (error as NodeJS.ErrnoException).code === "EPERM";
   }
 }

@@ -27,7 +27,7 @@ export function createRunApart(os: Os): RunPlainly {
 
   function start(): ChildProcess {
     const started = fork(workerFile(import.meta, "run-apart-worker"), {
-      // What is typed at the terminal that the app was started from is not for it.
+      // Otherwise a Ctrl+C in the terminal that the app was started from would end this process too.
       detached: true,
       execArgv: [],
       stdio: ["ignore", "ignore", "ignore", "ipc"],

@@ -9,7 +9,10 @@ import { stopChild } from "./process-group.ts";
 import { isThere, processStart } from "./process-start.ts";
 import { failedRun, type Program, type RunResult } from "./run-program.ts";
 
-/** Windows ends what the app has started with it, so there this runs the program. */
+/**
+ * On Windows, the app's own children end with the app. So there the app starts this script, and the script
+ * starts the program.
+ */
 const KEEPER = `
 const { spawn } = require("node:child_process");
 const [command, ...args] = process.argv.slice(1);
@@ -18,9 +21,10 @@ child.on("error", ({ message }) => { console.error(message); process.exit(1); })
 child.on("exit", (code) => process.exit(code ?? 1));`;
 
 /**
- * A run that goes on when the app ends. It prints into files: a pipe would break with the app, and the program would die
- * at its next line. Never rejects. The signal ends it with all it started. After `limitMs` no later start of the app takes
- * it for one that still does something. `folder` is the run's own, and is removed after it.
+ * A run of a program that goes on when the app ends. Its output goes into files: a pipe would break with the
+ * app, and the program would die at its next line. Never rejects. `signal` ends the program with all it has
+ * started. After `limitMs`, `isLastingRun` no longer counts the run. `folder` belongs to this run alone, and
+ * is removed after it.
  */
 export async function runLasting(
   program: Program,
@@ -38,7 +42,7 @@ export async function runLasting(
       windowsHide: true,
       stdio: ["pipe", stdout, stderr],
     });
-    // Nobody sees a question, for which it may wait without end. Enter takes the answer that it suggests.
+    // Nobody sees what the program may ask, and it would wait for ever. Enter takes the suggested answer.
     child.stdin?.on("error", () => {}).end("\r");
     if (child.pid) noteProcess(folder, child.pid, limitMs);
     const stop = () => stopChild(child, "SIGKILL");
@@ -67,13 +71,13 @@ export function isLastingRun(folder: string): boolean {
 
 function noteProcess(folder: string, pid: number, limitMs: number): void {
   const note = { pid, start: processStart(pid), until: Date.now() + limitMs };
-  // Without room for it the run goes on as well.
+  // On a full disk the run goes on without its note.
   attempt(() => writeFileSync(noteIn(folder), JSON.stringify(note)));
 }
 
 const noteIn = (folder: string) => join(folder, "process.json");
 
-/** Its words, output and result are the program's. */
+/** The program as run by `KEEPER`. Arguments, output and exit code stay the same. */
 export function kept({ command, args, ...more }: Program): Program {
   return {
     ...more,

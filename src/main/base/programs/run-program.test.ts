@@ -52,7 +52,7 @@ test("a program with some grace takes its lock file away, and is killed when it 
     stop.abort();
     return { run, clock, pid };
   };
-  // Whoever holds the lock is often a child, and outlives the shell for a moment.
+  // Often a child of the shell holds the lock, and outlives the shell for a moment.
   const tidy = `const { rmSync, writeFileSync } = require("node:fs");
     process.on("SIGHUP", () => setTimeout(() => process.exit(rmSync(process.env.LOCK)), 200));
     writeFileSync(process.env.LOCK, String(process.pid));

@@ -125,7 +125,7 @@ function outcomeOf(
   }
 
   child.on("exit", (code) => {
-    // What it had started may still be tidying up, and holds the outputs open.
+    // The programs that it had started may still be tidying up, and hold the outputs open.
     if (isStopped) return;
     cancelTimer();
     // After a stall, timers run before the pipes are read: those get one more turn.

@@ -1,7 +1,10 @@
 import { once } from "node:events";
 import { type AddressInfo, createServer } from "node:net";
 
-/** The port, which is free then. For 0 the system gives any. Rejects when it is taken. */
+/**
+ * Listens on a port for a moment, to see that it is free, and returns it. For 0 the system chooses one.
+ * Rejects when the port is taken.
+ */
 export async function listenOnce(port: number): Promise<number> {
   const server = createServer((socket) => socket.destroy()).listen({
     host: "127.0.0.1",

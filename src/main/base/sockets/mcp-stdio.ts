@@ -28,7 +28,7 @@ export async function serveMcp(tools: McpTools): Promise<never> {
       void answerTo(tools, line).then((answer) => {
         if (answer) write(answer);
       });
-  // What can be answered at once still is.
+  // Calls that can be answered at once still are.
   await setImmediate();
   process.exit();
 }

@@ -140,7 +140,7 @@ test("a data folder too deep for a socket's address is served all the same", asy
 });
 
 test("on Windows it listens on a named pipe", async (t) => {
-  // Elsewhere a pipe's name is a file name in the working folder.
+  // On any other system, the name of a Windows pipe is that of a file in the working folder.
   const before = process.cwd();
   process.chdir(scratchFolder(t));
   const { server } = echoServer(t, { os: "win32", dataDir: "C:\\Users\\Ada\\Tamsel" });

@@ -5,7 +5,7 @@ import type { ChatMessage } from "../../../common/contract/records/chat-message.
 export interface ChatMutation {
   /** Each replaces the field of its name. */
   fields?: Partial<ChatRecord>;
-  /** Takes so many messages out, before any are appended. */
+  /** Takes out `count` messages, the first of them at `from`, before any are appended. */
   cut?: { from: number; count: number };
   append?: ChatMessage[];
   /** Laid over the one saved message with this id. */

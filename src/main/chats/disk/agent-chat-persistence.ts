@@ -1,6 +1,7 @@
 /**
- * The write queue between the chat store and the disk. It keeps the latest value of the files in use, so that every
- * reader sees a change at once, and holds each save for a while, so that the many of a busy turn become one write.
+ * The write queue between the chat store and the disk. It keeps the latest value of the files in use, so that
+ * every reader sees a change at once. Each save is held for a while, so that the many changes of a busy turn
+ * become one write.
  *
  * A save replaces only the file that was read. When somebody else has written it since, their version is read and
  * merged first. Values are shared with their readers and never edited: a change makes a new one.
@@ -25,11 +26,11 @@ import { type ChatWriter, WRITER_DIED } from "./chat-writer.ts";
 
 const CHAT_HOLD_MS = 2000;
 const INDEX_HOLD_MS = 10_000;
-/** How long a long chat's changes may lie beside its file, where only this version of the app looks. */
+/** How long a long chat's changes may stay in its journal, which older versions of the app don't read. */
 const FOLD_HOLD_MS = 30_000;
-/** Of chats. An index is small, and a window asks for those of all projects again and again, so it stays. */
+/** How many chats stay in memory. Indexes always do: they are small, and windows keep asking for them. */
 const MAX_CACHED = 24;
-/** A chat in memory has all its words there. One that nobody has used for so long is read again when it is needed. */
+/** After so long without use, a chat leaves memory, where it takes room for all its words. */
 const RESTS_AFTER_MS = 60 * 60_000;
 /** The wait before a failed save is tried again doubles from the first of these up to the second. */
 const FIRST_RETRY_MS = 5000;
@@ -37,7 +38,7 @@ const LAST_RETRY_MS = 30_000;
 /** How often one save merges a file that keeps changing, before it counts as failed. */
 const MAX_MERGES = 5;
 
-/** `copyFailure`: the app's own copy doesn't have it either. */
+/** With `copyFailure`, the app's own copy of the chat could not be written either. */
 export type SaveFailure = { file: string; copyFailure?: Required<Refused> | undefined } & Refused;
 
 /** What the queue has to know about a chat, or about an index. */
@@ -61,13 +62,16 @@ export interface Versions<Value> {
 export interface ChatPersistenceOptions {
   clock: Clock;
   writer: ChatWriter;
-  /** The app's own copy of the file, unless that surely holds the same as the file with this stamp. Then empty. */
+  /** The path of the chat's copy if it is missing, or may differ from the file with this stamp. Else "". */
   otherCopyOf(file: string, stamp: string): string;
-  /** The two were compared, or there is no copy. When `value` is not the very same as `found`, the file lacks something that it has. */
+  /**
+   * Called when a file was compared with its copy, or has none. `found` is what the file holds. If `value` is
+   * another object, it also has words from the copy, which the file lacks.
+   */
   onCompared(file: string, compared: { stamp: string; found: object; value: object }): void;
-  /** Told when a file's saves begin to fail, and not again before one has worked. */
+  /** Called when a file's saves begin to fail, and not again before one has worked. */
   onError(failure: SaveFailure): void;
-  /** Told of such a file when a save has worked again. */
+  /** Called when a save of such a file has worked again. */
   onSaved(file: string): void;
 }
 
@@ -84,9 +88,9 @@ interface Entry {
   changes: ChatMutation[] | null;
   waiting?: Save;
   writing?: Save;
-  /** What the app's own copy has, since the project doesn't take it. */
+  /** The value that the chat's copy was given, because the project's folder has refused it. */
   copied?: object;
-  /** When what lies beside the file is due to be put into it. */
+  /** When the chat's journal is due to be put into its file. */
   foldAt?: number;
   /** The last save failed, so the disk lacks changes that only `value` still has. */
   retry?: { at: number; waitMs: number; failure: SaveFailure };
@@ -102,9 +106,15 @@ export class ChatPersistence {
   /** The least recently used first. */
   readonly #entries = new Map<string, Entry>();
   readonly #kept = new Set<string>();
-  /** Until the caller has returned. It may take out by its place what it has just read, so the value must stay the same. */
+  /**
+   * The files that were compared with the disk since the running caller began. Until it returns, their values
+   * stay the same: it may take out a message by the index at which it has just found it.
+   */
   readonly #lookedAt = new Set<string>();
-  /** The files that were there when they were last read, and of no use. Each has the system's reason, if it gave one. */
+  /**
+   * The files that were there, but could not be used, when they were last read. Each has the system's error
+   * code, if there was one.
+   */
   readonly unread = new Map<string, string>();
   /** The writes under way. */
   #round: Promise<void> | undefined;
@@ -153,13 +163,13 @@ export class ChatPersistence {
     this.#queue(file, kind, value).changes = null;
   }
 
-  /** Takes a value that has more than its file, and that the next change writes. */
+  /** Gives a file a value that has more than the disk. It is written with the next change. */
   hold<Value extends object>(file: string, value: Value): void {
     const entry = this.#entries.get(file);
     if (entry) Object.assign(entry, { value, changes: null });
   }
 
-  /** Writes a value that has more than its file. */
+  /** Writes a value that has more than its file now, without waiting for a change. */
   bringHome(file: string): void {
     const entry = this.#entries.get(file);
     if (entry?.changes === null && !isUnsaved(entry)) this.#queue(file, entry.kind, entry.value);
@@ -179,7 +189,8 @@ export class ChatPersistence {
 
   /** Until the returned function is called, the value stays in memory, whatever becomes of the file. */
   async keep(file: string): Promise<() => void> {
-    // What others wrote before now is theirs to decide, and while a save is under way the stamp can't tell.
+    // What others did to the file before now still counts, even a deletion, so it is taken in first. During a
+    // save the stamp can't tell whether there was anything.
     const writing = () => this.#entries.get(file)?.writing;
     while (writing()) await writing()?.done.promise;
     this.#catchUp(file);
@@ -198,15 +209,15 @@ export class ChatPersistence {
   }
 
   /**
-   * Writes these files now, and returns those that could not be written even at a second try with the whole value.
-   * Saves that are made meanwhile don't hold it open.
+   * Writes these files now, and returns those that could not be written even at a second try with the whole
+   * value. It doesn't wait for saves that are asked for in the meantime.
    */
   async flush(files: string[]): Promise<SaveFailure[]> {
     const failures = await this.#hurry(files);
     return failures.length > 0 ? this.#hurry(failures.map(({ file }) => file)) : [];
   }
 
-  /** Puts all that lies beside the files into them, for whoever reads them without the app. */
+  /** Puts all journals into their files, for programs that read the chats without the app. */
   async fold(): Promise<void> {
     const isAsked = () => [...this.#entries.values()].some(({ foldAt }) => foldAt === 0);
     for (const entry of this.#entries.values()) if (entry.foldAt && entry.changes) entry.foldAt = 0;
@@ -248,7 +259,10 @@ export class ChatPersistence {
     return entry;
   }
 
-  /** Another copy of the app may share the project, and an agent may clean it out or have git set it back. */
+  /**
+   * Takes in what others have done to the file. Another copy of the app may share the project, and an agent
+   * may clean it out or have git set it back.
+   */
   #catchUp(file: string): void {
     if (this.#lookedAt.has(file)) return;
     if (this.#lookedAt.size === 0) queueMicrotask(() => this.#lookedAt.clear());
@@ -259,9 +273,9 @@ export class ChatPersistence {
     else this.#entries.delete(file);
   }
 
-  /** Returns false when our version was given up. */
+  /** Merges our value with what the file holds now. Returns false when ours was given up. */
   #merge(file: string, entry: Entry): boolean {
-    // A project that is away has deleted nothing.
+    // The whole project is away, such as an unplugged disk. That deletes no chat.
     if (!existsSync(projectOf(file))) return true;
     const { kind, base, value: ours } = entry;
     const { stamp, stored } = readStored(file);
@@ -276,7 +290,10 @@ export class ChatPersistence {
     return value !== null;
   }
 
-  /** Where a file changes again and again, neither it nor what was last read of it need have all that the copy has. */
+  /**
+   * Adds what only the chat's copy has. When others keep writing the file, words may be missing both there
+   * and in the value that was last read.
+   */
   #withCopy(file: string, stamp: string, kind: FileKind<object>, value: object): object {
     const copy = this.#options.otherCopyOf(file, stamp);
     const theirs = copy && kind.revive(readStored(copy).stored);
@@ -326,7 +343,8 @@ export class ChatPersistence {
       entry.waiting ? [{ file, entry, save: entry.waiting }] : [],
     );
     const due = waiting.filter(({ save }) => save.dueAt <= now);
-    // A value that has more than its file is in the copy alone, which a fold would make alike to the file.
+    // A value that has more than its file (`changes` is null) isn't folded. Its other words are in the copy
+    // alone, and a fold would replace the copy by the file.
     const besides = [...this.#entries].filter(([, { foldAt, changes }]) => foldAt !== undefined && changes);
     const folding = besides.filter(([, { foldAt }]) => foldAt! <= now);
     if (due.length + folding.length === 0) {
@@ -337,8 +355,8 @@ export class ChatPersistence {
       return;
     }
 
-    // An index takes the chats of its folder along and goes last. So on disk it never says more than they do, and
-    // after a crash the chats that it lags behind are exactly those with a newer file.
+    // Before an index, all waiting chats of its folder are written. So on disk it never says more than they
+    // do, and after a crash the chats that it lags behind are exactly those with a newer file.
     const indexes = due.filter(({ file }) => isIndex(file));
     const folders = new Set(indexes.map(({ file }) => dirname(file)));
     const chats = waiting.filter(
@@ -346,7 +364,7 @@ export class ChatPersistence {
     );
 
     const writes = [...chats, ...indexes].map(({ file, entry, save }) => this.#save(file, entry, save));
-    // Whoever waits for a save needn't wait for these.
+    // Saves go first, so that those who wait for one needn't wait for a fold.
     const folds = folding
       .filter(([, entry]) => !entry.writing)
       .map(([file, entry]) => this.#fold(file, entry));
@@ -376,7 +394,7 @@ export class ChatPersistence {
 
   async #send(file: string, entry: Entry): Promise<SaveFailure | null> {
     const { value, changes, stamp: baseStamp, retry } = entry;
-    // A long chat is not written whole again and again while its project is away.
+    // While the project is away, its chat isn't written to the copy again: that has this value already.
     if (retry && entry.copied === value && !existsSync(projectOf(file))) return retry.failure;
     // An index is made again from the chats, so a damaged one is not worth keeping.
     const setsAside = entry.isDamaged && !isIndex(file);
@@ -394,14 +412,14 @@ export class ChatPersistence {
     return null;
   }
 
-  /** It changes nothing that is promised, so nobody hears of a failure. */
+  /** Puts a chat's journal into its file. A failure isn't reported, because no word depends on it. */
   async #fold(file: string, entry: Entry): Promise<void> {
     const { clock, writer } = this.#options;
     entry.writing = newSave(0);
     const result = await writer({ file, baseStamp: entry.stamp, changes: [], folds: true });
     entry.foldAt = undefined;
     if ("stamp" in result) this.#noteStamp(entry, result.stamp);
-    // What somebody else has written is read before it is next needed.
+    // Tried again later, unless somebody else has written the file. Then the next read takes that in.
     else if (result.code !== FILE_CHANGED) entry.foldAt = clock.steady() + FOLD_HOLD_MS;
     entry.writing.done.resolve(null);
     entry.writing = undefined;
@@ -440,7 +458,8 @@ export class ChatPersistence {
     const restedSince = this.#options.clock.steady() - RESTS_AFTER_MS;
     let surplus = chats.length - MAX_CACHED;
     for (const [file, entry] of chats) {
-      // Of one that has more than its file, the user would be told again.
+      // A value that has more than its file (`changes` is null) stays, or the next read would have to merge
+      // it with the copy again.
       const rests = entry.usedAt < restedSince && entry.changes;
       if (surplus <= 0 && !rests) continue;
       if (isUnsaved(entry) || entry.foldAt !== undefined || this.#kept.has(file)) continue;

@@ -23,17 +23,20 @@ import { openStore } from "../chats.fixture.ts";
 import { type ChatWriteRequest, type ChatWriteResult, writeChatFile } from "./chat-file-write.ts";
 import { chatsDir } from "./chat-paths.ts";
 
-/** Each run tries a few new ones. `TAMSEL_SEED=7` has that course again, and `TAMSEL_SEED=1-100` tries so many. */
+/**
+ * Each run tries a few new seeds. `TAMSEL_SEED=7` repeats the course of that seed, and `TAMSEL_SEED=1-100`
+ * tries them all.
+ */
 const newSeed = Date.now() % 100_000;
 const [FIRST_SEED = 0, LAST_SEED = FIRST_SEED] = (process.env.TAMSEL_SEED ?? `${newSeed}-${newSeed + 3}`)
   .split("-")
   .map(Number);
 const DEEDS = 60;
-/** Most deeds take fewer steps. What was to happen later doesn't. */
+/** A mishap is due after a random number of steps below this. Most deeds take fewer, so some have none. */
 const MAX_STEPS = 150;
 const LONG = " and so on".repeat(14_000);
 
-/** Whatever reads or changes a file. Something may happen before each. */
+/** The calls that read or change a file. The mishap can come before any of them. */
 const STEPS = [
   "copyFileSync",
   "fstatSync",
@@ -52,10 +55,10 @@ interface Life {
   isOver: boolean;
 }
 
-/** Whose code runs: the other computer lives on while one is killed. */
+/** The life that the running code belongs to. So one computer can be killed while the other goes on. */
 const running = new AsyncLocalStorage<Life>();
 
-/** Has something happen once so many steps were taken. */
+/** Calls `happen` once `left` more steps were taken. */
 function watchSteps(t: TestContext) {
   const watch = { left: -1, happen() {} };
   for (const name of STEPS) {
@@ -85,7 +88,7 @@ function newComputer(folder: string) {
   function live(now?: number) {
     const clock = turnedClock(now);
     const life: Life = { isOver: false };
-    /** What was killed goes on in this process, and must not reach the disk. */
+    /** The code of a killed app goes on in this process, so its writes must not reach the disk. */
     async function writer(request: ChatWriteRequest): Promise<ChatWriteResult> {
       await setImmediate();
       const result = life.isOver ? undefined : writeChatFile(request);
@@ -104,7 +107,10 @@ function newComputer(folder: string) {
   return computer;
 }
 
-/** As it is in this life: what was killed must not go on in the next one. */
+/**
+ * Runs a deed in the computer's present life. The deed gets a copy of the computer, so that after a kill it
+ * can't use the store of the next life.
+ */
 const live = <Answer>(computer: Computer, deed: (computer: Computer) => Promise<Answer>) =>
   running.run(computer.life, deed, { ...computer });
 
@@ -119,7 +125,7 @@ async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> 
   /** What became of a word that was saved. One whose deletion was cut short may be there or not. */
   const fates = new Map<string, "saved" | "either" | "gone">();
   let said = 0;
-  /** One that a killed app had asked for may come during the next deed. */
+  /** The locks to open after each deed. One that a killed app has asked for may come during the next deed. */
   const unlocks: Unlock[] = [];
 
   async function anyChat({ store, repoPath }: Computer): Promise<ChatAddress> {
@@ -130,7 +136,7 @@ async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> 
     return { repoPath, chatId };
   }
 
-  /** Whether the disk has it, be it only that of the app's own copy. */
+  /** Whether the chat is on disk: in its project, or in the app's own copy while the project is away. */
   async function isSaved({ store, repoPath, life }: Computer, chat: ChatAddress): Promise<boolean> {
     const failure = await store.flushChat(chat);
     return !life.isOver && (!failure || !existsSync(repoPath));
@@ -183,7 +189,7 @@ async function useTwoComputers(t: TestContext, seed: number): Promise<string[]> 
     watch.left = random.below(MAX_STEPS);
     let isOver = false;
     const work = live(computer, random.pick([talk, talk, talk, takeOut, quit, rest]));
-    // A kill throws in the midst of whatever reads a file.
+    // After a kill, the next call that reads a file throws.
     void work.catch(() => {}).finally(() => (isOver = true));
     while (!isOver && !computer.life.isOver) await setImmediate();
     watch.left = -1;
@@ -223,7 +229,7 @@ async function wordsAt({ store, repoPath }: Computer) {
   return chats.flatMap((chat) => wordsOf(store.readChat(chat)?.messages));
 }
 
-/** As a sync program does it: file by file, whole, with their times. */
+/** Brings two computers in line as a sync program does: file by file, whole, with their times. */
 function sync(computers: readonly Computer[], isNewerKept: () => boolean): void {
   if (!computers.every(({ repoPath }) => existsSync(repoPath))) return;
   const places = computers.map(({ repoPath }) => chatsDir(repoPath));

@@ -1,6 +1,7 @@
 /**
- * Each chat has a second copy in the app's own data folder. An agent that cleans a project out deletes the first one only,
- * since nobody looks for ignored files there. And what a project's folder doesn't take is written here.
+ * Each chat has a second copy in the app's own data folder. When an agent cleans a project out, with all
+ * files that Git ignores, only the chat's own file is lost. And what a project's folder refuses is written to
+ * the copy.
  */
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, rmSync, type Stats } from "node:fs";
@@ -30,16 +31,24 @@ export function createChatCopies(top: string) {
   const folderOf = (repoPath: string) =>
     join(top, createHash("sha256").update(resolve(repoPath)).digest("hex").slice(0, 24));
 
-  /** Empty for an index, which is made again from the chats, and for what is a copy itself. */
+  /**
+   * Where a chat has its copy. Empty for an index, which can be made again from the chats, and for a file
+   * that is a copy itself.
+   */
   const copyOf = (file: string) =>
     basename(file) === INDEX_FILE || dirname(dirname(file)) === top
       ? ""
       : join(folderOf(projectOf(file)), basename(file));
 
   /**
-   * Copies go with their project's folder, whatever its name is by now: they may have what was said while it was at neither
-   * place. Another folder that has gone may only be away, as a disk is of which this one is a backup. So what the chats here
-   * don't have stays there too. Answers this folder's copies of chats that have another one here by now.
+   * Finds this project's copies under a path that it had before. They are moved here, since they may have
+   * words that were saved while the project was at neither path.
+   *
+   * Another project that is gone may only be away, such as a disk of which this project is a backup. Its
+   * copies of chats that are here too are taken over, and stay there as well if they differ from the chat
+   * here.
+   *
+   * Returns those of this project's copies that could not be moved, because the chat has another one by now.
    */
   function followFolder(repoPath: string): string[] {
     const [own, chats, identity] = [folderOf(repoPath), chatsDir(repoPath), identityOf(repoPath)];
@@ -71,14 +80,17 @@ export function createChatCopies(top: string) {
     copyOf,
     followFolder,
 
-    /** The chat's copy when it may hold something else than the file had with this stamp, or is missing. Else empty. */
+    /** The path of the chat's copy if it is missing, or may differ from the file with this stamp. Else "". */
     otherCopyOf(file: string, stamp: string): string {
       const copy = copyOf(file);
       if (copy && stamp && !existsSync(copy)) attempt(() => followFolder(projectOf(file)));
       return copy && (!existsSync(copy) || mayDiffer(file, copy) || stampOf(file) !== stamp) ? copy : "";
     },
 
-    /** The same for a whole list, which knows the facts of its files and those that have no journal. */
+    /**
+     * For a whole list: tells of each file whether its copy may differ. The list knows the files' facts, and
+     * asks only about files without a journal.
+     */
     compareIn(repoPath: string): (name: string, file: Stats) => boolean {
       const folder = folderOf(repoPath);
       const names = new Set(namesIn(folder));
@@ -88,15 +100,18 @@ export function createChatCopies(top: string) {
 
     names: (repoPath: string) => namesIn(folderOf(repoPath)).filter((name) => name.endsWith(".json")),
 
-    /** For one that its project has never taken. */
+    /** Deletes the copy of a new chat that could not be saved in its project. */
     forgetChat: (file: string) => rmSync(copyOf(file), { force: true }),
 
-    /** The project's folder has gone with the user's will. */
+    /** Deletes a project's copies, once the user has deleted the project itself. */
     forgetProject: (repoPath: string) => rmSync(folderOf(repoPath), { recursive: true, force: true }),
   };
 }
 
-/** Else the two have no more than their id in common, and a stranger's clone would get the user's words. */
+/**
+ * Whether a chat and a copy have a message in common. If it were only the id, a stranger's clone could get
+ * the user's words.
+ */
 function haveCommonRow(file: string, copy: string): boolean {
   const [own, others] = [file, copy].map((path) => recordsOf(fieldsOf(readStored(path).stored).messages));
   const ids = new Set(own!.map(({ id }) => id));

@@ -21,19 +21,25 @@ import { codeOf, whenFree } from "../../base/files/whole-file.ts";
 import { attempt } from "../../base/thrown.ts";
 import { dropJournal, haveSameText, journalOf } from "./chat-journal.ts";
 
-/** Names the project of a folder of copies. No chat's file has a name without an ending. */
+/**
+ * The file with the path of the project that a folder of copies belongs to. Without an ending, it can't be
+ * taken for a chat.
+ */
 export const PROJECT_FILE = "project";
 
-/** Holds the identity of that project's folder. */
+/** The file with the identity of that project's folder. */
 const FOLDER_FILE = "folder";
 
-/** The time of a copy with words that its project lacks. No file there has it, so none passes for the same. */
+/**
+ * The time of a copy with words that its project lacks. No file of a project has this time, so the two never
+ * count as alike.
+ */
 const AWAY_TIME = { atime: new Date(0), mtime: new Date(0) };
 
 /**
- * Copies a file that this app has just written, and that is about to take the place of an older one. Before that, so that
- * words which the user has deleted are never left in the copy alone. When no copy can be made, the old one goes too, if it
- * can.
+ * Copies a chat that was just written to a temporary file, before it takes the place of the old one. In the
+ * other order, a crash could leave words that the user has deleted in the copy alone. If no copy can be made,
+ * the old one is deleted, if possible.
  */
 export function keepCopy(file: string, copy: string, repoPath: string): void {
   try {
@@ -42,22 +48,23 @@ export function keepCopy(file: string, copy: string, repoPath: string): void {
       matchTime(temporary, lstatSync(file));
     });
   } catch (error) {
-    // A project that has just gone leaves the copy as the only one.
+    // With ENOENT the project has just gone, and the old copy is all that is left of the chat.
     if (codeOf(error) !== "ENOENT") rmSync(copy, { force: true });
     throw error;
   }
 }
 
 /**
- * For a chat that its project doesn't take: the next read of the project's own file brings it home. Or for one that the
- * project has, in a file with these facts.
+ * Writes a chat's text as its copy. With `file`, these are the facts of the project's own file, and the copy
+ * counts as alike. Without it, the project has refused the text, and the next read of its file takes the
+ * words in.
  */
 export function keepText(text: string | Uint8Array, copy: string, repoPath: string, file?: Stats): void {
   replaceCopy(copy, repoPath, (temporary) => {
     writeFileSync(temporary, text, { flag: "wx", mode: 0o600, flush: !file });
     matchTime(temporary, file ?? AWAY_TIME);
   });
-  // It belongs to the former copy, and counts for nothing beside this one.
+  // The journal belonged to the former copy.
   dropJournal(copy);
 }
 
@@ -74,7 +81,7 @@ function replaceCopy(copy: string, repoPath: string, write: (temporary: string) 
   }
 }
 
-/** In whole milliseconds. */
+/** Gives a copy the times of its file, in whole milliseconds. */
 export function matchTime(copy: string, { atime, mtime }: Pick<Stats, "atime" | "mtime">): void {
   utimesSync(copy, atime, mtime);
 }
@@ -87,15 +94,16 @@ export function makeCopiesFolder(folder: string, repoPath: string): void {
 }
 
 /**
- * Stays the same when the folder is moved or renamed, and no copy of it has the same. Empty while the folder is away, and
- * where the disk doesn't tell when it was made: its number alone is also that of another disk's folder, or of a later one.
+ * Stays the same when a project's folder is moved or renamed, and differs for a folder that was copied from
+ * it. Empty while the folder is away, and where the disk doesn't tell when it was made: the inode number
+ * alone may also be that of a folder on another disk, or of a later one.
  */
 export function identityOf(repoPath: string): string {
   const facts = attempt(() => statSync(repoPath));
   return facts && facts.birthtimeMs > 0 ? `${facts.ino}:${facts.birthtimeMs}` : "";
 }
 
-/** Of the project folder that these copies belong to. */
+/** The identity of the project's folder, as it was noted in this folder of copies. */
 export function notedFolder(folder: string): string {
   return attempt(() => readFileSync(join(folder, FOLDER_FILE), "utf8")) ?? "";
 }
@@ -104,13 +112,19 @@ export function noteFolder(folder: string, identity: string): void {
   if (notedFolder(folder) !== identity) writeFileSync(join(folder, FOLDER_FILE), identity, { mode: 0o600 });
 }
 
-/** Takes a copy to another folder, with all that lies beside it. That goes first, as it counts for nothing alone. */
+/**
+ * Moves a copy to another folder, with its journal and its changes. Those go first, because they count for
+ * nothing without the copy.
+ */
 export function moveCopy(copy: string, to: string): void {
   for (const partOf of [journalOf, changesBeside, (path: string) => path])
     if (existsSync(partOf(copy))) renameSync(partOf(copy), partOf(to));
 }
 
-/** The same, and the copy stays where it is too. Only a journal is ever written in place. */
+/**
+ * The same, but the copy also stays where it is. The journal is really copied, since it is the only file that
+ * is written in place. The others can be links.
+ */
 export function shareCopy(copy: string, to: string): void {
   const journal = factsOf(journalOf(copy));
   if (journal) {
@@ -121,12 +135,12 @@ export function shareCopy(copy: string, to: string): void {
   linkOrCopy(copy, to);
 }
 
-/** What a killed app was just copying. */
+/** The temporary file of a copy. A killed app may have left it behind. */
 export function halfCopyOf(copy: string): string {
   return `${copy}.tmp`;
 }
 
-/** Also when there is nothing to copy. A copy has its file's time in whole milliseconds. */
+/** Whether a copy has its file's size, and time in whole milliseconds. True also if there is no file. */
 export function isAlike(own: Stats | undefined, copy: Stats | undefined): boolean {
   if (!own?.isFile()) return true;
   return own.size === copy?.size && Math.abs(own.mtimeMs - copy.mtimeMs) < 1;
@@ -151,7 +165,7 @@ export function changesBeside(file: string): string {
   return file.replace(/\.json$/, ".changes");
 }
 
-/** Gives each of two such folders what only the other has. A file there is written once and stays as it is. */
+/** Gives the chat's folder of changes and its copy's what only the other has. Their files never change. */
 export function matchChanges(file: string, copy: string): void {
   const read = (folder: string): ChangesFolder => ({ folder, names: filesIn(folder) });
   const [own, second] = [read(changesBeside(file)), read(changesBeside(copy))];

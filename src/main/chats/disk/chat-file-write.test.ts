@@ -20,7 +20,7 @@ function savedChat(t: TestContext, title: string) {
   write({ id: "chat-1", title, messages: [] });
   const retitle = (title: string) =>
     writeChatFile({ file, baseStamp: stampOf(file), copy, changes: [{ fields: { title } }] });
-  /** As a sync program does it. */
+  /** Puts another version in the file's place, as a sync program does. */
   function replace(): void {
     writeFileSync(`${file}.theirs`, '{"id":"chat-1","title":"Theirs"}');
     renameSync(`${file}.theirs`, file);
@@ -30,7 +30,7 @@ function savedChat(t: TestContext, title: string) {
 
 type Step = "copyFileSync" | "fsyncSync" | "readFileSync" | "rmSync";
 
-/** Has something happen just before the disk is asked for this. */
+/** Calls `happen` just before each `step`, a call to the disk. */
 function justBefore(t: TestContext, step: Step, happen: (path: unknown) => void): void {
   const real = fs[step] as (...args: unknown[]) => unknown;
   t.mock.method(fs, step, (...args: unknown[]) => {

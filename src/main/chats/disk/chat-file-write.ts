@@ -34,7 +34,7 @@ import { parseLongChat } from "./long-chat.ts";
 
 export const TEMPORARY_ENDING = ".chat-write.tmp";
 
-/** Stands in a stamp between that of the file and that of its journal. */
+/** Separates the file's part of a stamp from its journal's. A chat without a journal has only the first. */
 const BESIDE = "+";
 
 /** Stands for the stamp of a file that has changed while it was read. */
@@ -49,7 +49,7 @@ export const FILE_CHANGED = "ECHANGED";
 /** The code of a deletion that was meant for a lost chat, and found its file. */
 export const CHAT_IS_BACK = "EBACK";
 
-/** The file must still have `baseStamp`, unless it is to be deleted. */
+/** What is to be done to a chat's file. It must still have `baseStamp`, unless it is to be deleted. */
 export type ChatWriteRequest = { file: string; baseStamp: string; copy?: string } & (
   | {
       /** Null deletes the file. */
@@ -59,14 +59,17 @@ export type ChatWriteRequest = { file: string; baseStamp: string; copy?: string 
       /** The file could not be read, so it is kept under another name. */
       setsAside?: boolean;
     }
-  /** A long chat gets them beside its file, but for one that `folds`: then all that lies there is put into it. */
+  /**
+   * Changes to a saved chat. A long one gets them in its journal. With `folds`, the journal is put into the
+   * file instead.
+   */
   | { changes: ChatMutation[]; folds?: boolean }
   /**
-   * The file stays as it is. A chat without a copy gets one, and so does one whose file was compared with its copy while it
-   * had `baseStamp`. Any other copy may have words that the file lacks.
+   * Writes only the chat's copy: one that is missing, or one that was compared with the file while it had
+   * `baseStamp`. Any other copy stays, because it may have words that the file lacks.
    */
   | { renewsCopy: true }
-  /** The copy alone gets this, which has more than the file. */
+  /** A value that has more than the file. Only the copy gets it. */
   | { forCopy: object }
 );
 
@@ -79,7 +82,10 @@ export interface Refused {
   folder?: string;
 }
 
-/** It tells when there is no second copy. One that was refused has left the words in that copy, if it could. */
+/**
+ * With `copyFailure`, the chat's copy could not be written. A refused save of a whole chat has left it in the
+ * copy, unless that failed too.
+ */
 export type ChatWriteResult = { file: string; copyFailure?: Required<Refused> | undefined } & (
   | { stamp: string }
   | Refused
@@ -88,7 +94,7 @@ export type ChatWriteResult = { file: string; copyFailure?: Required<Refused> | 
 export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
   const { file, copy } = request;
   let copyFailure: Required<Refused> | undefined;
-  /** The user's words matter more than their copy. */
+  /** Does something for the chat's copy. A failure is noted, but doesn't fail the save. */
   function forCopy(work: (copy: string) => void): void {
     if (!copy) return;
     try {
@@ -115,9 +121,10 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
       remove(file, copy);
       return { file, stamp: "" };
     }
-    // Somebody has put all chats away, and what they put back must find its place free.
+    // An index alone doesn't bring back a missing chat folder. Somebody has moved that away, and its place
+    // must be free when they put it back.
     if ("data" in request && "chats" in request.data! && !factsOf(dirname(file))) return { file, stamp: "" };
-    // A project that is away would else look like one in which the file was changed.
+    // Throws while the project is away. Otherwise the missing file would count as changed by somebody else.
     lstatSync(projectOf(file));
     assertUnchanged(request);
     const [main, beside = ""] = request.baseStamp.split(BESIDE);
@@ -129,10 +136,11 @@ export function writeChatFile(request: ChatWriteRequest): ChatWriteResult {
         },
         flush: true,
       });
-      // Git, an editor or a sync program takes no lock, and may have replaced either of the two meanwhile.
+      // Git, an editor or a sync program takes no lock, and may have replaced the file or the journal by now.
       const stamp = [main, stampFrom(journal)].join(BESIDE);
       if (stampOf(file) !== stamp) throw changedOutside();
-      // Never copied from the project, where somebody may just have put another one.
+      // The copy's journal gets the same text. It isn't copied from the project, where somebody may have
+      // replaced the journal just now.
       forCopy((copy) => {
         appendToJournal(copy, text);
         matchTime(journalOf(copy), journal);
@@ -157,7 +165,10 @@ function refusalBy(error: unknown, place: string): Required<Refused> {
   return { error: messageOf(error), code: codeOf(error), folder };
 }
 
-/** Empty unless the changes can be written beside the file and beside its copy, which then stay alike. */
+/**
+ * What the changes add to the journals of the file and its copy, which stay alike. Empty when the chat has to
+ * be written whole.
+ */
 function textForJournals({ file, copy, changes }: { file: string; copy?: string; changes: ChatMutation[] }) {
   const isKept = !copy || (factsOf(copy) && !mayDiffer(file, copy));
   return isKept ? textBeside(file, changes) : "";
@@ -168,34 +179,37 @@ function renewCopy(file: string, copy: string, comparedStamp: string): void {
   if (due && due === stampOf(file)) {
     const facts = factsOf(file);
     const { stored } = readStored(file);
-    // In one piece: a kill between two could leave less than the copy had.
+    // The copy is written as one file, with the journal put into it. With two, a kill in between could leave
+    // less than the copy had.
     const text = isFolded(due) ? readFileSync(file) : markedText(fieldsOf(stored));
-    // What somebody has damaged must not take the place of the last good one, nor what they have just put here.
+    // A damaged file must not replace the last good copy, nor may one that somebody has just put here.
     if (fieldsOf(stored).id && stampOf(file) === due) keepText(text, copy, projectOf(file), facts);
   }
   matchChanges(file, copy);
 }
 
-/** All of it or nothing. */
+/** Deletes a chat, with its journal and its copy. If the disk refuses, the chat stays whole. */
 function remove(file: string, copy?: string): void {
-  // A project that is away still has the chat, and would bring it back.
+  // Throws while the project is away: it still has the chat, which would be there again when it is back.
   lstatSync(projectOf(file));
   try {
-    // The copy goes first, or a kill between the two would leave one of what the user has deleted.
+    // The copy goes first. If a kill left only the copy, the deleted chat would pass for one that the project
+    // has lost.
     for (const path of copy ? [copy, file] : [file])
       for (const part of [path, journalOf(path)]) if (factsOf(part)) whenFree(() => rmSync(part));
   } catch (error) {
     if (copy && factsOf(file)) attempt(() => renewCopy(file, copy, ""));
     throw error;
   }
-  // Without the chat these are of no use to anybody.
+  // What is left are half-written copies and the folders of changes. Without the chat they are useless, so a
+  // failure doesn't matter.
   const halves = copy ? [copy, journalOf(copy)].map(halfCopyOf) : [];
   for (const path of [...halves, ...(copy ? [copy, file] : [file]).map(changesBeside)])
     attempt(() => rmSync(path, { recursive: true, force: true }));
 }
 
 export interface StoredFile {
-  /** Never that of a file on disk when somebody wrote it during the read. */
+  /** The file's stamp, or `CHANGING` when somebody wrote the file during the read. */
   stamp: string;
   /** Undefined for a file that is missing or holds no JSON. */
   stored?: unknown;
@@ -218,7 +232,7 @@ export function readStored(file: string): StoredFile {
   }
 }
 
-/** The same for a chat, which may be long: others go on meanwhile. */
+/** The same for a chat that may be long. Other work goes on while it is read. */
 export async function readStoredChat(file: string): Promise<StoredFile> {
   const stamp = stampOf(file);
   if (!stamp || isLinked(dirname(file))) return { stamp: "" };
@@ -231,7 +245,10 @@ export async function readStoredChat(file: string): Promise<StoredFile> {
   }
 }
 
-/** A sync program may bring one version, another, and the first again, and whoever has read the second has no other. */
+/**
+ * The stamp for a text that was just read. If the file has changed during the read, it is one that no file
+ * ever has. The stamp from before would fit again if a sync program brought that version back.
+ */
 function stampAfter(file: string, before: string): string {
   return stampOf(file) === before ? before : CHANGING;
 }
@@ -242,7 +259,7 @@ export function stampOf(file: string): string {
   return own && [own, ownStamp(journalOf(file))].filter(Boolean).join(BESIDE);
 }
 
-/** Whether the chat with this stamp is all in one file, with no part of it beside that. */
+/** Whether the chat with this stamp has no journal. */
 export function isFolded(stamp: string): boolean {
   return !stamp.includes(BESIDE);
 }
@@ -296,7 +313,8 @@ function replace(
     // Flushed, or a power cut just after the rename could leave an empty file in the place of a whole chat.
     writeFileSync(temporary, text, { flag: "wx", mode: 0o600, flush: true });
     const beside = factsOf(journalOf(file));
-    // Nothing was said since, and an index that was written after it still holds.
+    // A fold adds no words, so the file gets the journal's time. An index that was written after the journal
+    // still holds then.
     if (beside && "folds" in request && request.folds) utimesSync(temporary, beside.atime, beside.mtime);
     const stamp = ownStamp(temporary);
     // The stamp is checked again: git or an editor takes no lock, and may have written during the flush.
@@ -305,11 +323,11 @@ function replace(
     const found = ownStamp(file);
     forCopy((copy) => keepCopy(temporary, copy, projectOf(file)));
     whenFree(() => {
-      // Whoever had it open may have written it.
+      // `whenFree` may have waited for a program that had the file open, and that may have written it.
       if (ownStamp(file) !== found) throw changedOutside();
       renameSync(temporary, file);
     });
-    // A power cut must not keep the next step without this one.
+    // The rename has to reach the disk before the journal is deleted, or a power cut could lose its words.
     if (beside) flushFolder(file);
     forCopy(dropJournal);
     dropJournal(file);

@@ -1,6 +1,7 @@
 /**
- * Making, reading, changing, listing and deleting chats. No change yields, so none needs a lock within this process.
- * A record that is handed out is shared with the write queue: never edit one.
+ * Making, reading, changing, listing and deleting chats. Every change is made without an `await`, so none
+ * needs a lock within this process. A record that is handed out is shared with the write queue: never edit
+ * one.
  */
 import { existsSync } from "node:fs";
 import { rename } from "node:fs/promises";
@@ -33,17 +34,17 @@ export interface ChatStoreOptions {
   writer: ChatWriter;
   /** The id of the login that runs a CLI for a chat that is pinned to `accountId`, or to none. */
   loginFor(choiceId: string, accountId: string): string;
-  /** With `isAnswered`, whoever asked for the save tells the user. */
+  /** With `isAnswered`, the user hears of the failure by the answer to their request. */
   onSaveError(failure: SaveFailure, facts: { isAnswered: boolean }): void;
-  /** A file that could not be saved is on disk by now. */
+  /** Called when a file that could not be saved is on disk after all. */
   onSaved(file: string): void;
-  /** For the first time in this run, a save that worked has left no second copy. */
+  /** Called the first time that a save has worked but could not write the chat's second copy. */
   onNoCopy(file: string, why: Required<Refused>): void;
   onIndexRebuilt(repoPath: string): void;
   access: ChatAccess;
   /** The folder for a second copy of each chat. */
   copiesDir: string;
-  /** A project is about to get its first chat. */
+  /** Called when a project is about to get its first chat. */
   onFirstChat(repoPath: string): void;
 }
 
@@ -88,10 +89,13 @@ export function createChatFiles(options: ChatStoreOptions) {
     onRebuilt: options.onIndexRebuilt,
   });
   const lost = createLostChats({ copies, queue, writer, deletedIn: index.deletedIn });
-  /** The chats that this copy has locked, by file. Each resolves when its lock is free. */
+  /** The chats that this copy of the app has locked, by file. Each promise resolves when the lock is free. */
   const locks = new Map<string, Promise<void>>();
 
-  /** What Git tracks waits for the chat's next change: whoever has checked out another branch wants to go back. */
+  /**
+   * Writes a chat that has more than its file. One that Git tracks waits for its next change: after a
+   * checkout, a changed file would keep the user from going back to the former branch.
+   */
   async function bringHome(file: string): Promise<void> {
     if (!(await isTracked(file))) queue.bringHome(file);
   }
@@ -105,7 +109,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     return chat;
   }
 
-  /** With what its agent really may do. Null when it is missing or can't be read. */
+  /** The chat, with what its agent really may do. Null when it is missing or can't be read. */
   function readChat(address: ChatAddress): ChatRecord | null {
     const chat = storedChat(address);
     return chat && access.allowed(address, chat);
@@ -114,11 +118,11 @@ export function createChatFiles(options: ChatStoreOptions) {
   function storedChat(address: ChatAddress): ChatRecord | null {
     if (!address.repoPath || isIndexName(address)) return null;
     const chat = queue.read(chatPath(address), CHAT_KIND);
-    // "../x" finds the file of "x". Under that second name it could run two turns at once.
+    // The id "../x" finds the file of "x". Under that second name, the chat could run two turns at once.
     return chat?.id === address.chatId ? chat : null;
   }
 
-  /** For a chat that may not be in memory, and may be long. */
+  /** The same as `readChat`, but other work goes on while a long chat is read from disk. */
   async function loadChat(address: ChatAddress): Promise<ChatRecord | null> {
     if (address.repoPath && !isIndexName(address)) await queue.load(chatPath(address), CHAT_KIND);
     return readChat(address);
@@ -130,13 +134,16 @@ export function createChatFiles(options: ChatStoreOptions) {
     return lost.whyUnread(chatPath({ repoPath, chatId })) || CHAT_GONE.error;
   }
 
-  /** Without reading it: this is asked every few seconds. */
+  /** Whether the chat exists. It isn't read, because this is asked every few seconds. */
   function hasChat(address: ChatAddress): boolean {
     const file = chatPath(address);
     return existsSync(file) || queue.unsaved().includes(file);
   }
 
-  /** Nothing of it can come back. Not so when the whole folder of chats is missing: somebody may be moving it. */
+  /**
+   * Whether a chat is gone for good, without a copy. None is while the whole folder of chats is missing:
+   * somebody may be moving that.
+   */
   function isDeleted(address: ChatAddress): boolean {
     const file = chatPath(address);
     return !hasChat(address) && existsSync(dirname(file)) && !existsSync(copies.copyOf(file));
@@ -161,7 +168,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     const { fields = {}, append = [] } = change;
     const setsAccess = "approvalLevel" in fields || "mode" in fields || "fullPermissions" in fields;
     const isWrittenIn = append.some(({ role }) => role === "user");
-    // From now on the file's word counts.
+    // From now on the settings in the chat's file count, so those that a stranger may have made are replaced.
     const becomesKept = !access.isKept(address) && (setsAccess || isWrittenIn);
     const mutation = withinDepth({
       ...change,
@@ -183,7 +190,10 @@ export function createChatFiles(options: ChatStoreOptions) {
     return access.allowed(address, next);
   }
 
-  /** Returns why when the disk refuses it. The chat is then as it was, and so is one that `ifLost` finds to be back. */
+  /**
+   * Deletes a chat. If the disk refuses, the chat stays as it was, and the reason is returned. With `ifLost`,
+   * only a chat that its project has lost is deleted, and one that is back stays.
+   */
   async function deleteChat(address: ChatAddress, { ifLost = false } = {}): Promise<SaveFailure | null> {
     const { repoPath, chatId } = address;
     const file = chatPath(address);
@@ -222,12 +232,13 @@ export function createChatFiles(options: ChatStoreOptions) {
   }
 
   /**
-   * Makes the chat this copy's alone, for a turn or a cut, and keeps it in memory: no word of a turn depends on its
-   * file staying where it is. Null while another copy of the app has it. Flush before unlocking.
+   * Locks the chat for this copy of the app, for a turn or a cut. It also stays in memory, so that no word of
+   * a turn depends on its file staying where it is. Null while another copy of the app has it. Flush before
+   * unlocking.
    */
   async function lockChat(address: ChatAddress): Promise<Unlock | null> {
     const file = chatPath(address);
-    // This copy's own lock may still be closing after a cut, and must not be mistaken for another copy's.
+    // Our own lock may still be closing after a cut, and must not be taken for that of another copy.
     while (locks.has(file)) await locks.get(file);
     const { promise, resolve } = Promise.withResolvers<void>();
     locks.set(file, promise);
@@ -249,12 +260,12 @@ export function createChatFiles(options: ChatStoreOptions) {
     return rows.map((row) => access.allowed({ repoPath, chatId: row.id }, row));
   }
 
-  /** Makes the chat's second copy alike, with what its turns changed. */
+  /** Makes the chat's second copy if it has none, and gives it the changes of the chat's turns. */
   async function renewCopy(address: ChatAddress): Promise<void> {
     await writer({ file: chatPath(address), baseStamp: "", renewsCopy: true });
   }
 
-  /** Answers which have come back. `note` is added to each. */
+  /** Restores lost chats from their copies, with `note` at the end. Returns the ids of those restored. */
   async function bringBack(repoPath: string, chatIds: string[], note: ChatMessage): Promise<string[]> {
     const chats = (await lost.find(repoPath)).flatMap(({ id, copy }) =>
       copy && chatIds.includes(id) ? copy : [],
@@ -319,7 +330,10 @@ export function createChatFiles(options: ChatStoreOptions) {
     for (const file of unsavedIn(repoPath)) queue.drop(file);
   }
 
-  /** The user has let go of a project whose folder is away. If it is back one day, its copies have what was said last. */
+  /**
+   * Gives up the unsaved chats of a project that the user has removed while its folder is away. If the folder
+   * comes back one day, the copies have the last words.
+   */
   function leaveToCopies(repoPath: string): void {
     for (const file of unsavedIn(repoPath))
       if (!holdsUnsavedWords(file, copies.copyOf(file))) queue.drop(file);
@@ -334,7 +348,8 @@ export function createChatFiles(options: ChatStoreOptions) {
     access.saveAgain();
     for (let files = queue.unsaved(); files.length > 0; files = queue.unsaved()) {
       const failures = await queue.flush(files);
-      // Not worth keeping the app open for: a read mark, an index, and what the next read of a file brings home.
+      // The app isn't kept open for a read mark or an index, nor for words that the chat's copy has while its
+      // project is away.
       const lost = failures.filter(({ file }) => holdsUnsavedWords(file, placeOf(file)));
       for (const failure of failures) if (!lost.includes(failure)) queue.drop(failure.file);
       if (lost[0]) return lost[0];
@@ -343,7 +358,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     return null;
   }
 
-  /** Where a chat has to be for the app to end. While its project is away, the copy has to do. */
+  /** The file that must have a chat's words before the app ends: the copy, while the project is away. */
   function placeOf(file: string): string {
     return existsSync(projectOf(file)) ? file : copies.copyOf(file);
   }
@@ -382,7 +397,7 @@ export function createChatFiles(options: ChatStoreOptions) {
     flushWrites,
     /** For the quit, after the last save. */
     close: () => queue.close(),
-    /** Before anybody reads the chats' files by themselves: what a long chat said last may lie beside its own. */
+    /** To be called before another program reads the chats' files: last words may still be in a journal. */
     foldChats: () => queue.fold(),
     renewCopy,
     lostChats: lost.find,

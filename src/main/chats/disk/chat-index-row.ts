@@ -52,7 +52,10 @@ export function summarise(chat: ChatRecord): ChatIndexRow {
   };
 }
 
-/** The row of a chat in which nothing runs. What the end of the app cut off has failed, whatever its last words say. */
+/**
+ * The row of a chat in which nothing runs. A turn that was cut off by the end of the app counts as failed,
+ * whatever its last words say.
+ */
 export function restingRow(row: ChatIndexRow): ChatIndexRow {
   const { unfinishedAt } = row;
   if (!unfinishedAt) return row;
@@ -69,7 +72,7 @@ export function restingRow(row: ChatIndexRow): ChatIndexRow {
 /** Tool calls and the like are steps, not outcomes: a chat's dot must not flicker with each of them. */
 function lastTurnFacts({ messages }: ChatRecord): LastTurnFacts {
   const asked = messages.findLastIndex(({ role, kind }) => role === "user" && kind === "text");
-  // Words that an error cut off are saved after it.
+  // Words that an error cut off are saved behind the error, so the turn is put in order first.
   const last =
     turnInOrder(messages.slice(asked + 1)).findLast(
       (row) => row.kind === "text" || (row.kind === "error" && !row.resolved),

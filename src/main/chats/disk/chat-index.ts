@@ -34,19 +34,25 @@ const ABANDONED_AFTER_MS = 10 * 60_000;
 const OTHER_VERSION =
   /^(chat-[0-9a-z]+-[0-9a-z]{5})(?:.*(?:conflict|\d{4}-\d\d-\d\d).*| \(?\d+\)?|-[\w-]+)\.json$/i;
 
-/** A chat that the system refuses for now is looked for again after so long. */
+/** How long until a chat that the system refused to read is tried again. */
 const LOOK_AGAIN_AFTER_MS = 10_000;
 
-/** Whoever deletes more before another computer sees the folder is asked there whether the first ones should come back. */
+/**
+ * How many deleted chats an index remembers. If more are deleted before another computer sees the folder, it
+ * offers to bring the first ones back.
+ */
 const MAX_DELETED = 500;
 
 interface Index {
   chats: ChatIndexRow[];
-  /** The ids of the chats that the user has deleted last, for their other computers: there too, these aren't lost. */
+  /** The ids of the chats that were deleted last. By these, other computers know that they aren't lost. */
   deleted: string[];
 }
 
-/** Yields the file of each chat that it is about to open. Others may go on before it is asked to. */
+/**
+ * Reads a project's rows. Before it opens a chat it yields that chat's file, so that the caller can load it
+ * first and let other work go on.
+ */
 type Reading = Generator<string, ChatIndexRow[]>;
 
 export interface ChatIndexOptions {
@@ -56,7 +62,7 @@ export interface ChatIndexOptions {
   clock: Clock;
   /** Writes what the queue holds for a file, unless Git tracks that. */
   bringHome(file: string): Promise<void>;
-  /** An index that could not be read was made anew, from all of the project's chats. */
+  /** Called when an index that could not be read was made again from the project's chats. */
   onRebuilt(repoPath: string): void;
 }
 
@@ -64,17 +70,20 @@ export function createChatIndex(options: ChatIndexOptions) {
   const { queue, copies, writer, clock, bringHome, onRebuilt } = options;
   const kind: FileKind<Index> = { revive: revivedIndex, merge };
 
-  /** The values that are known to match their chats. Any other has just come from the disk. */
+  /** The indexes that were compared with their chats. One that has just come from the disk wasn't yet. */
   const checked = new WeakSet<Index>();
-  /** The projects that have refused a chat, and when they are asked again. */
+  /** The projects with a chat that the system refused to read, and when it is tried again. */
   const refusing = new Map<string, number>();
 
-  /** The readings under way, by project. Whoever needs the rows goes on with the one that another has begun. */
+  /** The readings under way, by project. A second caller goes on with the one that the first has begun. */
   const readings = new Map<string, Reading>();
-  /** What such a reading waits for, by project. */
+  /** The load that such a reading waits for, by project. */
   const loads = new Map<string, Promise<void>>();
 
-  /** Newest first. Without its index a large project takes a second to read, and turns are streaming meanwhile. */
+  /**
+   * A project's rows, the newest first. Without an index, a large project takes a second to read. So this
+   * waits after each chat, for the turns that are streaming.
+   */
   async function list(repoPath: string): Promise<ChatIndexRow[]> {
     for (;;) {
       while (loads.has(repoPath)) await loads.get(repoPath);
@@ -87,8 +96,8 @@ export function createChatIndex(options: ChatIndexOptions) {
   }
 
   /**
-   * Changes the rows at once, which holds up the main process while they are read. When the folder can't be asked, the
-   * index is mended from the chats as soon as it can.
+   * Changes the rows at once, which holds up the main process while they are read. If the folder can't be
+   * read now, nothing changes: the index is mended from the chats as soon as it can.
    */
   function change(
     repoPath: string,
@@ -107,7 +116,7 @@ export function createChatIndex(options: ChatIndexOptions) {
     if (next !== rows) save(repoPath, next, deleted);
   }
 
-  /** The rows, or the file of the chat that is read next. */
+  /** Takes the project's reading a step further. Returns the rows, or the file of the next chat. */
   function readFurther(repoPath: string): ChatIndexRow[] | string {
     const reading = readings.get(repoPath) ?? read(repoPath);
     readings.delete(repoPath);
@@ -173,7 +182,7 @@ export function createChatIndex(options: ChatIndexOptions) {
     const names = new Set(namesIn(folder));
     sweep(folder, names);
     const repoPath = projectOf(join(folder, INDEX_FILE));
-    // The next save tells of a folder of copies that can't be written.
+    // A failure is ignored here: if the folder of copies can't be written, the next save reports it.
     const formerCopies = attempt(() => copies.followFolder(repoPath)) ?? [];
     const hasOtherCopy = copies.compareIn(repoPath);
     const versions = [
@@ -202,7 +211,7 @@ export function createChatIndex(options: ChatIndexOptions) {
       if (isListed && isWhole && !hasOtherCopy(basename(file), facts)) continue;
       yield file;
       const row = rowFrom(file);
-      // One that can't be read is still there, and keeps the row that it had.
+      // A chat that can't be read is still there, and keeps the row that it had.
       if (!row && queue.unread.has(file)) continue;
       if (row) rows.set(file, row);
       if (row || rows.delete(file)) outdated = true;
@@ -223,11 +232,14 @@ export function createChatIndex(options: ChatIndexOptions) {
 
   function rowFrom(file: string): ChatIndexRow | null {
     const chat = queue.read(file, CHAT_KIND);
-    // A copy under another name would be listed twice and open as the original.
+    // A chat's file that somebody has copied under another name would be listed too, and open the original.
     return chat && basename(file) === chatFileName(chat.id) ? summarise(chat) : null;
   }
 
-  /** The chat has its words at once. */
+  /**
+   * Gives a chat the words of another version of its file. In memory it has them at once; `settle` sees to
+   * the disk.
+   */
   function takeIn(version: string, own: string): void {
     const ours = queue.read(own, CHAT_KIND);
     const merged = withVersion(version, own);
@@ -257,7 +269,7 @@ export function createChatIndex(options: ChatIndexOptions) {
   }
 
   function sweep(folder: string, names: Set<string>): void {
-    // An older version deletes a chat without what lies beside it.
+    // Older versions of the app delete a chat without its journal.
     const isLeft = (name: string) =>
       name.endsWith(JOURNAL_ENDING) && !names.has(name.slice(0, -JOURNAL_ENDING.length));
     for (const name of [...names].filter((name) => name.endsWith(TEMPORARY_ENDING) || isLeft(name))) {
@@ -280,7 +292,7 @@ function revivedIndex(stored: unknown): Index | null {
   };
 }
 
-/** The newest chats first. One that is here again was not deleted. */
+/** An index with the newest chats first. A deleted chat that is here again no longer counts as deleted. */
 function indexWith(rows: ChatIndexRow[], deleted: string[]): Index {
   const here = new Set(rows.map(({ id }) => id));
   return {
@@ -303,7 +315,7 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** Each with the name of its chat's own file, which is there too. */
+/** The files with another version of a chat that is there too, each with the name of the chat's own file. */
 function otherVersionsIn(names: ReadonlySet<string>): [name: string, chat: string][] {
   return [...names].flatMap((name) => {
     const chat = `${OTHER_VERSION.exec(name)?.[1]}.json`;

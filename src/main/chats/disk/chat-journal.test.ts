@@ -21,7 +21,7 @@ async function longChat(t: TestContext) {
     assert.equal(await by.flushChat(chat), null);
   };
   await say(LONG);
-  /** As the next start reads them, without the long one. */
+  /** The messages after the long one, as the next start of the app reads them. */
   const saved = () => rowsOf(open().readChat(chat)!).slice(1);
   const [file, journal] = [chatPath(chat), journalOf(chatPath(chat))];
   return { clock, disk, store, chat, say, saved, open, file, journal };

@@ -1,12 +1,16 @@
 /**
- * A long chat's changes are written to a journal beside its file, so that a row costs what the row weighs. They are put
- * into the file when the chat has rested, and until then a reader needs both.
+ * A long chat's changes are written to a journal beside its file, so that saving a message doesn't write the
+ * whole chat. The journal is put into the file when the chat has rested. Until then a reader needs both.
  *
- * The file begins with a mark, which every whole write changes, and the journal begins with the same one. A journal
- * with another mark is what a crash left behind, and counts for nothing. The mark is made of what the file says. So two
- * computers that put the same journal into the same file have the same file again: were the marks alone different, nobody
- * would see by size and time that a journal fits only one of them. Older versions of the app know no journal, but
- * keep the mark: what they write to the file and what lies beside it both count.
+ * The file begins with a mark, which every whole write changes, and its journal begins with the same mark. A
+ * journal with another one is what a crash left behind, and counts for nothing.
+ *
+ * The mark is a hash of the file's text. So two computers that put the same journal into the same file end up
+ * with the same file. If only their marks differed, the files would have the same size and time, and nobody
+ * would see that a journal fits only one of them.
+ *
+ * Older versions of the app know no journal, but keep the mark. So what they write to the file counts, and
+ * the journal still does.
  */
 import { createHash } from "node:crypto";
 import {
@@ -50,20 +54,20 @@ export function markedText(value: object): string {
   return `{"journal":"${mark}",${text.slice(1)}`;
 }
 
-/** What these changes add beside the file. Empty when the chat has to be written whole instead. */
+/** What these changes add to the file's journal. Empty when the chat has to be written whole instead. */
 export function textBeside(file: string, changes: ChatMutation[]): string {
   const mark = startOf(file);
   const journal = journalOf(file);
   if (!MARK.test(mark) || !changes.every(canStandBeside) || isLink(journal)) return "";
   const found = startOf(journal);
   if (found && found !== mark) return "";
-  // The line's end comes first, so that what a kill has cut short spoils no later line.
+  // Each entry begins with the line's end. So an entry that a kill has cut short doesn't spoil the next one.
   return `${found ? "" : `${mark}}`}\n${JSON.stringify(changes)}`;
 }
 
 /**
- * Adds to the file's journal all of the text or nothing, and answers the facts of the journal after it. `check` throws for
- * one that somebody has put in the place of the one that is meant.
+ * Adds all of the text to the file's journal, or nothing, and returns the journal's new facts. `check` throws
+ * if somebody has replaced the journal.
  */
 export function appendToJournal(
   file: string,
@@ -80,7 +84,7 @@ export function appendToJournal(
     if (flush) fsyncSync(target);
     return fstatSync(target);
   } catch (error) {
-    // Whoever asked for it is told that nothing was saved.
+    // The caller hears that nothing was saved, so no part of the text may stay.
     ftruncateSync(target, before.size);
     throw error;
   } finally {
@@ -88,7 +92,10 @@ export function appendToJournal(
   }
 }
 
-/** To be read before the file: whatever is put into the file meanwhile is then in the one or in the other. */
+/**
+ * Reads a file's journal. That comes before reading the file: if the journal is put into the file in between,
+ * its words are then in one of the two at least.
+ */
 export function readJournal(file: string): string {
   const journal = journalOf(file);
   try {
@@ -99,7 +106,10 @@ export function readJournal(file: string): string {
   }
 }
 
-/** Whether two chats say the same with their journals. A mark tells what a long file says, so only a short one is read. */
+/**
+ * Whether two chats say the same, journals included. Long files are compared by their marks, and only short
+ * ones are read.
+ */
 export function haveSameText(file: string, other: string): boolean {
   const start = startOf(file);
   if (start !== startOf(other)) return false;
@@ -108,7 +118,7 @@ export function haveSameText(file: string, other: string): boolean {
     : readFileSync(file).equals(readFileSync(other));
 }
 
-/** The chat as it is with its journal. Like the file itself, that may have come with a cloned repository. */
+/** A stored chat with the changes of its journal. Both may have come with a cloned repository. */
 export function withJournal(stored: unknown, journal: string): unknown {
   if (!isFields(stored) || !("journal" in stored)) return stored;
   const { journal: mark, ...chat } = stored;
@@ -121,7 +131,7 @@ export function dropJournal(file: string): void {
   whenFree(() => rmSync(journalOf(file), { force: true }));
 }
 
-/** Makes certain of the names in a folder. Not every system can. */
+/** Makes sure that a rename in the file's folder outlasts a power cut. Not every system can do that. */
 export function flushFolder(file: string): void {
   try {
     const folder = openSync(dirname(file), "r");
@@ -133,20 +143,23 @@ export function flushFolder(file: string): void {
   } catch {}
 }
 
-/** JSON can't say that a field has gone, and messages that were taken out must not stay in the file. */
+/**
+ * Whether a change may go into the journal. JSON can't say that a field has gone, and messages that were
+ * taken out must not stay in the file.
+ */
 function canStandBeside({ fields = {}, cut, message }: ChatMutation): boolean {
   return (
     !cut && !("messages" in fields) && !Object.values({ ...fields, ...message?.fields }).includes(undefined)
   );
 }
 
-/** An older version may have taken out the message that a change is for. */
+/** Applies a change if it can be. An older version of the app may have taken out its message. */
 function changedBy(chat: unknown, change: unknown): unknown {
   const chatFile = chat as Parameters<typeof applyChatMutation>[0];
   return attempt(() => applyChatMutation(chatFile, change as ChatMutation)) ?? chat;
 }
 
-/** As much as a mark needs. Empty when there is no such file. */
+/** The beginning of a file, where its mark is. Empty when there is no such file. */
 function startOf(file: string): string {
   let source: number;
   try {

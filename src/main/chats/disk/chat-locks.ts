@@ -15,8 +15,9 @@ export function lockTurn(file: string): Promise<Unlock | null> {
 }
 
 /**
- * Makes one step of checking a file's stamp and replacing it. A copy that was suspended in the middle of a write must
- * not hold up the others for ever, so after a while the check alone has to do.
+ * Keeps other copies of the app from writing a file between the check of its stamp and its replacement. A
+ * copy that was suspended in the middle of a write must not hold up the others for ever. So after a while
+ * they write without the lock, and rely on the stamp.
  */
 export async function lockWrite(file: string): Promise<Unlock> {
   const name = `write ${fileId(file)}`;

@@ -15,7 +15,7 @@ export const CHAT_KIND: FileKind<ChatRecord> = {
   },
 };
 
-/** The very same as `theirs` when that has all there is. */
+/** Merges two versions of a chat. Returns `theirs` itself if that has everything already. */
 function mergedChat(base: ChatRecord | null, ours: ChatRecord, theirs: ChatRecord): ChatRecord {
   const cuts = unitedCuts(theirs.cuts, ours.cuts);
   const goesOn = base !== null && goesOnFrom(theirs, base, cuts);
@@ -38,12 +38,18 @@ function mergedChat(base: ChatRecord | null, ours: ChatRecord, theirs: ChatRecor
   };
 }
 
-/** Words are what the user would miss: messages and notes, unlike a read mark or a setting. */
+/**
+ * Whether one of two versions has words that the other lacks. Words are what the user would miss: messages
+ * and notes, unlike a read mark or a setting.
+ */
 export function hasOtherWords(chat: ChatRecord, other: ChatRecord | null): boolean {
   return chat !== other && (saysMore(chat, other) || saysMore(other, chat));
 }
 
-/** Values are never edited, so whatever is the very same in `base` and `ours` is what we left alone. */
+/**
+ * Their version with the fields that we have changed. Values are never edited, so a field that is the very
+ * same in `base` and `ours` was left alone.
+ */
 function withChanges(theirs: ChatRecord, base: ChatRecord, ours: ChatRecord): ChatRecord {
   const changed = Object.entries(ours).filter(([name, value]) => value !== base[name as keyof ChatRecord]);
   return {
@@ -55,7 +61,10 @@ function withChanges(theirs: ChatRecord, base: ChatRecord, ours: ChatRecord): Ch
   };
 }
 
-/** Each copy may have talked to another agent, and what is kept of its thread must not cost the other's. */
+/**
+ * The same for a record with one entry for each thread: two copies of the app may have talked to different
+ * agents, and both threads count.
+ */
 function withChangedKeys<Value>(
   theirs: Record<string, Value> = {},
   base: Record<string, Value> = {},

@@ -13,7 +13,7 @@ export function chatPath({ repoPath, chatId }: ChatAddress): string {
   return join(chatsDir(repoPath), chatFileName(chatId));
 }
 
-/** Holds what each of the chat's turns changed on disk. */
+/** The folder with what each of the chat's turns has changed on disk. */
 export function changesDir({ repoPath, chatId }: ChatAddress): string {
   return join(chatsDir(repoPath), `${sanitizeId(chatId)}.changes`);
 }
@@ -22,7 +22,7 @@ export function chatFileName(chatId: string): string {
   return `${sanitizeId(chatId)}.json`;
 }
 
-/** By its name alone. Whatever else lies in the folder was left there by somebody else. */
+/** Whether a file has the name of a chat. Any other file in the folder is somebody else's. */
 export function isChatFile(file: string): boolean {
   return basename(file).startsWith("chat-");
 }

@@ -1,7 +1,10 @@
 /**
- * The rule by which two versions of a chat become one: it has every word that either of them has, but for what was taken
- * out by the user's will. Each such deed is counted in the chat (`cuts`). So a version that merely lacks words is an older
- * one, or somebody else's, and never costs any.
+ * How two versions of a chat become one. It has every word of either version, except for those that the user
+ * has taken out.
+ *
+ * For that, a chat counts in `cuts` how often each of its messages was taken out and brought back: an odd
+ * number means that it is out. A version that merely lacks a message is an older one, or somebody else's, and
+ * takes nothing from the other.
  */
 import type { ChatEntries, ChatRecord } from "../../../common/contract/records/chat.ts";
 import { opensTurn } from "../../../common/rules/chats/turns.ts";
@@ -12,15 +15,24 @@ type Cuts = Readonly<Record<string, number>>;
 type Entry = Readonly<{ id: string; text?: string }>;
 
 const LISTS = ["messages", "sideAnswers", "savedAnswers"] as const;
-/** Nobody takes anything out so often. A file may have been written by anybody, and a larger number would end counting. */
+/**
+ * Higher counts in a file are ignored. No user gets there, and anybody may have written the file: from a huge
+ * number, counting on would no longer work.
+ */
 const MAX_CUTS = 1_000_000;
 
-/** A new message takes nothing out, and a busy turn adds many. */
+/**
+ * Whether a change may take something out of the chat. New messages don't, and a busy turn adds many, so they
+ * are spared the comparison.
+ */
 export function mayTakeOut({ cut, fields = {} }: ChatMutation): boolean {
   return cut !== undefined || LISTS.some((list) => list in fields);
 }
 
-/** The chat's counts when `next` takes the place of `before`. The very same when nothing has left it or come back. */
+/**
+ * The chat's `cuts` when `next` takes the place of `before`. The very same object if nothing was taken out or
+ * brought back.
+ */
 export function cutsAfter(before: ChatRecord, next: ChatRecord): Cuts | undefined {
   const [had, has] = [keysOf(before), keysOf(next)];
   const left = [...had].filter((key) => !has.has(key) && !isOut(before.cuts, key));
@@ -32,13 +44,16 @@ export function cutsAfter(before: ChatRecord, next: ChatRecord): Cuts | undefine
   };
 }
 
-/** Whoever has counted further knows of the latest deed. The very same as `one` when `other` knows of none besides. */
+/**
+ * The `cuts` of two versions as one. The higher count of a message is the later one. Returns `one` itself if
+ * `other` adds nothing.
+ */
 export function unitedCuts(one: Cuts | undefined, other: Cuts = {}): Cuts | undefined {
   const further = Object.entries(other).filter(([key, count]) => count > (one?.[key] ?? 0));
   return further.length > 0 ? { ...one, ...Object.fromEntries(further) } : one;
 }
 
-/** As a chat's file has them. */
+/** The `cuts` in a chat's file, without numbers that make no sense. */
 export function revivedCuts(stored: unknown): Cuts {
   const counts = Object.entries(fieldsOf(stored)).filter(
     ([, count]) => Number.isInteger(count) && numberOf(count) > 0 && numberOf(count) < MAX_CUTS,
@@ -47,8 +62,8 @@ export function revivedCuts(stored: unknown): Cuts {
 }
 
 /**
- * `own` with what only `others` has. Whole turns come last, so that every thread is told of them, and what else was said
- * in a turn stays in it.
+ * `own` with what only `others` has. Turns that `own` lacks come last, so that every thread is told of them.
+ * Other messages go to the end of their turn.
  */
 export function unitedEntries(own: ChatEntries, others: ChatEntries, cuts?: Cuts): ChatEntries {
   const isNewer = numberOf(others.notesAt) > numberOf(own.notesAt);
@@ -90,7 +105,10 @@ function unitedList<Row extends Entry>(own: readonly Row[], others: readonly Row
 
 const isOpening = (row: Entry) => opensTurn(row as Parameters<typeof opensTurn>[0]);
 
-/** A row grows while its tool or its answer goes on. All computers must choose alike, or they would go on writing. */
+/**
+ * The longer of two versions of a row, since a row grows while its tool or its answer goes on. All computers
+ * must choose the same one, or they would replace each other's for ever.
+ */
 function fuller<Row extends Entry>(one: Row, other: Row): Row {
   const more = weightOf(other) - weightOf(one);
   return more > 0 || (more === 0 && textOf(other.text) > textOf(one.text)) ? other : one;
@@ -111,7 +129,10 @@ export function saysMore(own: unknown, other: unknown): boolean {
   return !holds(theirs.notes, ours.notes) || LISTS.some(isMore);
 }
 
-/** The line of a tool changes when the tool has ended, and nobody misses the former one. */
+/**
+ * Whether a row's text counts as words. That of a tool changes when the tool has ended, and nobody misses the
+ * former text.
+ */
 function isSaid({ role, kind }: { role?: unknown; kind?: unknown }): boolean {
   return role === "user" || kind === "text";
 }
@@ -133,7 +154,7 @@ function keysOf(chat: ChatEntries): Set<string> {
   return new Set(LISTS.flatMap((list) => (chat[list] ?? []).map(({ id }) => keyOf(list, id))));
 }
 
-/** A saved answer has the id of its message. */
+/** The name of an entry in `cuts`. It has the list in it, because a saved answer has its message's id. */
 const keyOf = (list: (typeof LISTS)[number], id: string) => (list === "messages" ? id : `${list} ${id}`);
 
 const isOut = (cuts: Cuts | undefined, key: string) => (cuts?.[key] ?? 0) % 2 === 1;

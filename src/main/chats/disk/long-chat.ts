@@ -2,9 +2,9 @@
 import { setImmediate } from "node:timers/promises";
 import { fieldsOf, isFields, listOf, parseJson, withinDepth } from "../../../common/rules/loose-json.ts";
 
-/** A longer text gets memory of its own, which takes more time than to parse it. */
+/** How much is parsed at once. Longer texts take more time, because each gets memory of its own. */
 const PIECE_BYTES = 64 * 1024;
-/** Read in a few milliseconds. */
+/** How much is parsed, in a few milliseconds, before other work gets its turn. */
 const STRETCH_BYTES = 256 * 1024;
 
 const LIST = '"messages":[';
@@ -12,7 +12,7 @@ const LIST = '"messages":[';
 const NEXT_MESSAGE = ',{"id":"m-';
 const [OPENING, CLOSING] = Buffer.from("[]");
 
-/** What a chat's file holds. Others go on between its pieces. */
+/** Parses a chat's file piece by piece, and lets other work go on in between. */
 export async function parseLongChat(file: Buffer): Promise<unknown> {
   const start = file.indexOf(LIST) + LIST.length - 1;
   const messages: unknown[] = [];
@@ -21,7 +21,8 @@ export async function parseLongChat(file: Buffer): Promise<unknown> {
   for (;;) {
     const end = file.indexOf(NEXT_MESSAGE, from + PIECE_BYTES);
     const piece = end < 0 ? undefined : listBetween(file, from, end);
-    // Messages that were taken out of a chat are kept behind the others, and a piece can't reach into those.
+    // There is no next message, or it lies behind the list, among those that were taken out of the chat. A
+    // piece that ends there can't be parsed.
     if (!piece) break;
     for (const message of listOf(piece)) messages.push(message);
     from = end;
@@ -37,7 +38,10 @@ export async function parseLongChat(file: Buffer): Promise<unknown> {
   return { ...chat, ...rest, messages: [...messages, ...rest.messages] };
 }
 
-/** The commas around the messages are their brackets for a moment, which saves a copy of the text. */
+/**
+ * Parses the messages between two commas. For a moment, brackets take the place of these commas in the file's
+ * own text, which saves a copy of it.
+ */
 function listBetween(file: Buffer, from: number, end: number): unknown {
   const commas = [file[from]!, file[end]!] as const;
   [file[from], file[end]] = [OPENING!, CLOSING!];

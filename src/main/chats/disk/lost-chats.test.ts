@@ -46,7 +46,7 @@ test("chats that an agent cleaned away come back with all their words, and say s
   const empty = await app.newChat();
   given(await app.zp.chatRename({ ...app.made[1]!, agentName: UNTITLED }));
   await app.chats.saveAll();
-  // The answer to this one, and the next exchange, lie beside the chat's file.
+  // The first message makes the chat a long one. So its answer and the next exchange go into the journal.
   for (const text of ["Long ago. ".repeat(20_000), "And now?"])
     given(await app.zp.chatSend({ ...app.made[0]!, text }));
   const before = await Promise.all(app.made.map(async (chat) => rowsOf(await app.open(chat))));
@@ -54,7 +54,7 @@ test("chats that an agent cleaned away come back with all their words, and say s
 
   git(app.repoPath, "clean", "-fdx");
   assert.deepEqual([await app.list(), existsSync(join(app.repoPath, ".tamsel"))], [[], false]);
-  // Nobody has to have seen it happen.
+  // The app need not have run when it happened.
   const restarted = openAgents(app.folder);
   const lost = await lostIn(restarted);
   assert.deepEqual(lost.map(({ title }) => title).sort(), ["Cart", "Search"]);
@@ -64,7 +64,7 @@ test("chats that an agent cleaned away come back with all their words, and say s
     await restarted.zp.bringChatsBack({ repoPath: app.repoPath, chatIds: [...ids, empty.chatId] }),
     { ok: true, chats: 2 },
   );
-  // A window that still shows them is told of the note.
+  // A window that still shows these chats is told of the note.
   const told = restarted.events.flatMap((event) => (event.kind === "message" ? event.chatId : []));
   assert.deepEqual(told.sort(), ids.sort());
   const again = openAgents(app.folder);
@@ -128,7 +128,7 @@ test("chats from before there were copies get theirs, which follow their folder 
     renameSync(from, to);
     assert.deepEqual([await lostIn(restarted, to), copied()], [[], 1]);
   }
-  // Nobody has looked at it under this name since.
+  // The app hasn't looked at the project under this name since the last rename.
   renameSync(renamed, repoPath);
   rmSync(join(repoPath, ".tamsel"), { recursive: true });
   assert.equal((await lostIn(restarted)).length, 1);
@@ -179,7 +179,8 @@ test("on a disk that doesn't tell when a folder was made, a new project never ge
   const copies = join(app.folder, "data", "chat-copies");
   mkdirSync(stranger);
   renameSync(app.repoPath, renamed);
-  // The top folders of two disks have the same number, and a deleted folder's is soon used again.
+  // Two folders can have the same inode number: the top folders of two disks do, and a deleted folder's
+  // number is soon used again.
   writeFileSync(join(copies, readdirSync(copies)[0]!, "folder"), `${fs.statSync(stranger).ino}:0`);
 
   assert.deepEqual(await lostIn(app, stranger), []);

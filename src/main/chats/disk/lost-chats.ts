@@ -41,7 +41,7 @@ export function createLostChats({ copies, queue, writer, deletedIn }: LostParts)
     await makeMissingCopies(repoPath, here);
     const vanished = copies.names(repoPath).filter((name) => !here.includes(name));
     const deleted = new Set(deletedIn(repoPath).map(chatFileName));
-    // Their copies go too, unless this computer has words that the other one didn't.
+    // Deleted on another computer. Their copies go too, unless this computer has words that the other lacked.
     for (const file of vanished.filter((name) => deleted.has(name)).map((name) => join(folder, name)))
       if (!queue.read(file, CHAT_KIND)) await queue.remove(file, "");
     const unread = [...queue.unread.keys()]
@@ -52,11 +52,12 @@ export function createLostChats({ copies, queue, writer, deletedIn }: LostParts)
 
   function lostChat(repoPath: string, name: string): LostChat | undefined {
     const file = join(chatsDir(repoPath), name);
-    // This copy of the app may still have to write it, or somebody has mended it.
+    // The chat isn't lost: this copy of the app has yet to write it, or somebody has mended its file.
     if (queue.read(file, CHAT_KIND)) return undefined;
     const reason = whyUnread(file);
     const copy = copyNamed(repoPath, name);
-    // Nobody misses a vanished chat in which nothing was said, and a file of another kind is none.
+    // Nobody misses a vanished chat in which nothing was said. And without a copy, only a file with a chat's
+    // name counts.
     const isWorthIt = copy ? reason || copy.messages.length > 0 || copy.notes : reason && isChatFile(name);
     return isWorthIt ? { id: copy?.id ?? name.slice(0, -".json".length), copy, reason } : undefined;
   }
@@ -73,9 +74,12 @@ export function createLostChats({ copies, queue, writer, deletedIn }: LostParts)
     return copy && chatFileName(copy.id) === name ? copy : null;
   }
 
-  /** For chats that were never opened here. A save that is due meanwhile waits for one file. */
+  /**
+   * Copies the chats that were never opened here, one after the other. So a save that becomes due waits for
+   * one file at most.
+   */
   async function makeMissingCopies(repoPath: string, names: string[]): Promise<void> {
-    // The next save tells of a folder of copies that can't be written.
+    // A failure is ignored here: if the folder of copies can't be written, the next save reports it.
     attempt(() => copies.followFolder(repoPath));
     const copied = new Set(copies.names(repoPath));
     for (const name of names.filter((name) => isChatFile(name) && !copied.has(name)))

@@ -185,7 +185,7 @@ test("a long chat's older file and what lay beside it take nothing from the app'
     const clock = turnedClock();
     const restarted = openAgents(app.folder, { clock });
     assert.equal((await app.saidIn(restarted)).at(-1), "Last");
-    // Each minute what lies beside a chat may go into it.
+    // By then the journal is due to be put into the chat's file.
     if (start === 0) await clock.turn(60_000);
     await restarted.close();
   }
@@ -220,7 +220,7 @@ test("another computer's version that a sync program put beside a chat goes into
     assert.equal(String(git(app.repoPath, "status", "--short")), "");
     if (!isInGit) continue;
 
-    // Who speaks there need not have seen the list.
+    // A message is enough to write the words into the tracked file, even if the chats were not listed before.
     const again = openAgents(app.folder);
     await app.send("Three", again);
     await again.close();

@@ -5,7 +5,7 @@ import { messageOf } from "../../base/thrown.ts";
 import { createAgySpeech } from "./agy-speech.ts";
 import { floatToPcm } from "./pcm.ts";
 
-/** agy tells neither. */
+/** What the backend program is told of the engine. agy itself reports none of it. */
 const READY = {
   available: true,
   usable: true,

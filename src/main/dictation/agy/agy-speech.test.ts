@@ -40,7 +40,7 @@ async function openSpeech(t: TestContext, agy: AgentScript, changes: Partial<Agy
     executable,
     cwd,
     env: { ...env, ANTIGRAVITY_MIC: "elsewhere:1" },
-    // How long a user would wait for agy says nothing here.
+    // Longer than the usual limit, which is for users: a busy test computer needs more time.
     timeoutMs: PATIENCE_MS,
     ...changes,
   });

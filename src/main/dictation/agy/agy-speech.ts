@@ -18,10 +18,10 @@ import { openSoundListener, type SoundListener } from "./sound-listener.ts";
 
 export interface AgySpeechOptions {
   executable: string;
-  /** Made when it is missing. agy's log goes there too. */
+  /** The folder that agy runs in, made when it is missing. agy's log goes there too. */
   cwd: string;
   env: Environment;
-  /** For each wait on agy's screen. */
+  /** How long each wait for a change of agy's screen may take. */
   timeoutMs?: number;
   clock?: Clock;
 }
@@ -36,7 +36,7 @@ export interface AgySpeech {
   /** Rejects when agy can't record. */
   probe(): Promise<void>;
   start(): Promise<void>;
-  /** Sound may come before agy takes it. */
+  /** Hands sound over. It may come before agy takes any, and then waits. */
   append(pcm: Buffer): void;
   /** The words that were heard. */
   finish(): Promise<string>;
@@ -67,14 +67,17 @@ export function createAgySpeech(options: AgySpeechOptions): AgySpeech {
   let agy: PseudoTerminal | null = null;
   let sound: SoundListener | null = null;
 
-  /** agy may connect before the app knows its process. */
+  /** Resolves when agy's process is known. agy may connect to the sound a moment before that. */
   const launched = Promise.withResolvers<PseudoTerminal>();
 
   let lastStep: Promise<unknown> = Promise.resolve();
 
   const type = (keys: string) => agy?.write(keys);
 
-  /** A dictation that is cancelled while agy turns its microphone on must not meet the next one. */
+  /**
+   * Runs the steps one after the other. A dictation may be cancelled while agy still turns its microphone on,
+   * and the next one must wait for that.
+   */
   function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
     const result = lastStep.then(step);
     lastStep = result.catch(() => {});
@@ -87,7 +90,10 @@ export function createAgySpeech(options: AgySpeechOptions): AgySpeech {
     failed.emit(failure);
   }
 
-  /** Asks again at each change of the screen. */
+  /**
+   * Waits until `holds` is true, and asks it at each change of the screen. Rejects with `otherwise` when time
+   * is up.
+   */
   function waitFor(holds: () => boolean, otherwise: string): Promise<void> {
     if (failure) return Promise.reject(failure);
     if (holds()) return Promise.resolve();
@@ -165,7 +171,7 @@ export function createAgySpeech(options: AgySpeechOptions): AgySpeech {
       await waitFor(() => isIdle(screen), "agy is not ready. Open agy and check your sign-in.");
       type(KEYS.escape);
     } finally {
-      // It may have been closed before there was anything to end.
+      // `close` may have been called before agy was started, and then had nothing to end.
       if (failure) void release();
     }
   }
@@ -173,7 +179,7 @@ export function createAgySpeech(options: AgySpeechOptions): AgySpeech {
   async function start(): Promise<void> {
     if (isActive) throw new Error("A dictation is already running.");
     await waitFor(() => isIdle(screen), "agy did not finish the previous dictation.");
-    // The last words still stand there. They are cleared and not sent.
+    // The words of the last dictation are still in the input line. They are cleared and not sent.
     type(KEYS.clearLine);
     await waitFor(() => promptText(screen) === "", "Could not clear agy input safely.");
     isActive = true;

@@ -14,7 +14,7 @@ export interface OwnerParts {
 interface Question extends Omit<Required<OwnerParts>, "os"> {
   theirs: number;
   ours: number;
-  /** Most likely it is this process. */
+  /** The process that most likely has the connection. */
   root: number;
 }
 
@@ -44,7 +44,7 @@ const OWNERS: Record<Os, (question: Question) => Promise<number[]>> = {
       .find(([, local, remote]) => local?.endsWith(`:${hex(theirs)}`) && remote?.endsWith(`:${hex(ours)}`));
     const link = `socket:[${row?.[9]}]`;
     if (!row) return [];
-    // To look through every process takes a busy computer a second.
+    // The likely process is asked first: to look through all of them takes a busy computer a second.
     return (await holds(root, link)) ? [root] : holdersOf(link);
   },
 

@@ -12,7 +12,7 @@ export interface SoundListenerParts {
 }
 
 export interface SoundListener {
-  /** As agy is told it. */
+  /** The address at which agy is told to fetch the sound. */
   readonly address: string;
   isConnected(): boolean;
   /** What agy has not taken yet. */

@@ -41,11 +41,11 @@ export function createComposerDictation(
 
   backend.status.onChange((status) => {
     focusSync.setReady(status === "ready");
-    // A fresh backend has forgotten it.
+    // A backend that was started again no longer follows the focus.
     if (status === "ready") void followFocus();
   });
 
-  // It comes with every health check too, and then a value that was given up is sent again.
+  // This also comes with every health check. So a value that could not be sent is tried again.
   backend.onSignInChecked(() => focusSync.setReady(backend.status.current() === "ready"));
 
   /** The page's frame on the screen. Null when any part of it can't be trusted. */
@@ -77,7 +77,7 @@ export function createComposerDictation(
     return { ok: false, error };
   }
 
-  /** Null when it runs. */
+  /** Why the backend didn't start the dictation, for the user. Null when it runs. */
   async function startInBackend(): Promise<string | null> {
     if (!(await tellFocus(true))) return "The dictation engine could not focus the message box.";
     const { status, data } = await backend.backendRequest("POST", "/api/dictation/start", null, START_MS);

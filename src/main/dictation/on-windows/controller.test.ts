@@ -171,7 +171,7 @@ test("another key pressed with the dictation key makes it a shortcut, at any tim
   await clock.turn(100);
   pressed.chord.emit();
   pressed.up.emit();
-  // It was no tap either.
+  // That press doesn't count as the first of two quick ones either.
   await press(100);
   assert.deepEqual(took(), ["mic on", "mic off", "mic on", "mic off"]);
   await clock.turn(1000);
@@ -234,7 +234,7 @@ test("a dictation that was dropped at any step never touches the next one", asyn
 test("the microphone never stays open for a key whose release nobody heard", async () => {
   const { clock, controller, pressed, press, took, shown } = await openController();
   const pasted = () => took().filter((line) => /^(paste|mic)/.test(line));
-  // Settings record another key, or it has just been changed.
+  // The key is no longer watched while Settings record another one, or when it was changed.
   for (const unwatch of [() => controller.suspendKeys(), () => controller.setKey({ code: "F9" })]) {
     pressed.down.emit();
     await clock.turn(1000);
@@ -247,7 +247,7 @@ test("the microphone never stays open for a key whose release nobody heard", asy
     await clock.turn(1000);
     assert.deepEqual(pasted(), ["mic on", "mic off"]);
   }
-  // Begun without the key.
+  // This dictation begins without the key, as by a click on the pill.
   await controller.toggle();
   await clock.turn(1000);
   await press(100);
@@ -326,7 +326,7 @@ test("whatever fails is said, and the words are kept", async () => {
   assert.equal(await dictate(), "");
   assert.equal(world.engines.length, 2);
 
-  // Between dictations nobody needs to know.
+  // A failure between dictations isn't shown.
   world.engines[1]!.failed.emit(new Error("agy stopped."));
   assert.deepEqual(shown(), ["idle", ""]);
 });

@@ -21,7 +21,7 @@ export interface ControllerParts {
   clock: Clock;
   log: Log;
   keys: KeyWatcher;
-  /** As it was stored. */
+  /** The stored key, which may be anything. */
   key: unknown;
   microphone: Microphone;
   createSpeech: KeptAgyParts["createSpeech"];
@@ -76,7 +76,7 @@ export interface DictationController {
   readonly onChange: Listen<[status: WindowsDictationStatus]>;
 }
 
-/** agy makes a sentence up when it hears next to nothing. */
+/** Shorter recordings are dropped: agy makes a sentence up when it hears next to nothing. */
 const MIN_RECORDING_MS = 500;
 /** The last sound is still on its way when the key is let go. */
 const TAIL_MS = 250;
@@ -105,12 +105,15 @@ class Controller implements DictationController {
   readonly #gestures: Gestures;
   #isEnabled = false;
   #key: ReturnType<typeof normalizeKey>;
-  /** Why Windows no longer tells of the key. */
+  /** Why the key can't be watched any more. Empty while it can. */
   #keyProblem = "";
   #phase: Phase = { state: "off" };
   /** The words of the last dictation, or those that agy has heard so far. */
   #text = "";
-  /** The dictation that runs. Whatever ends it early puts another in its place. */
+  /**
+   * The dictation that runs. Whatever ends it early puts another one here, by which its later steps see that
+   * they are void.
+   */
   #current = new AbortController();
 
   constructor(parts: ControllerParts) {
@@ -202,7 +205,7 @@ class Controller implements DictationController {
       return this.fail(`That was too short. Hold ${this.#key.label} while you speak.`);
     }
     await sleep(clock, TAIL_MS);
-    // A second press may have ended it meanwhile.
+    // A second press may have ended the dictation in the meantime.
     if (own !== this.#current || this.#phase !== phase || !this.#agy.isListening()) return;
     this.#enter({ state: "transcribing", since: phase.since });
     const rawText = await this.#agy.finish();
@@ -212,7 +215,10 @@ class Controller implements DictationController {
     if (isPasted) this.#rest();
   }
 
-  /** Whether the dictation has come to its end. Words that Windows doesn't take are kept, and the user is told. */
+  /**
+   * Pastes the words, and returns whether the dictation has come to its end with that. Words that Windows
+   * doesn't take are kept, and the user is told.
+   */
   async #paste(
     own: AbortController,
     words: Omit<Dictated, "releaseToPasteMs">,
@@ -243,7 +249,7 @@ class Controller implements DictationController {
     return attempt(() => this.#parts.rewrite(heard).trim()) || heard;
   }
 
-  /** What agy had heard when it failed is no whole dictation, but it can still be found. */
+  /** Keeps the words that agy had heard before a failure, so that the user can find them in the History. */
   #keepWords(): void {
     if (!this.#text) return;
     this.#parts.keep({
@@ -254,7 +260,10 @@ class Controller implements DictationController {
     });
   }
 
-  /** The microphone runs from the press of the key, which comes before agy records. */
+  /**
+   * How long the dictation has lasted. It begins with the press of the key, when the microphone is turned on,
+   * and not when agy records.
+   */
   #recordedMs(): number {
     const now = this.#parts.clock.now();
     const since = "since" in this.#phase ? this.#phase.since : now;
@@ -388,7 +397,7 @@ class Controller implements DictationController {
       listen: this.#recorder.begin,
       unlisten: this.#recorder.end,
       start: (isLocked) => {
-        // The pill may have begun one since the press.
+        // A click on the pill may have begun a dictation since the press.
         if (this.#isWaiting()) void this.#toggle(isLocked);
       },
       finish: () => {
@@ -417,14 +426,17 @@ class Controller implements DictationController {
     else this.#enter({ state: "idle" });
   }
 
-  /** Makes every step of the dictation that runs void, and answers the next one. */
+  /** Ends the running dictation, so that its later steps are void, and returns the next one. */
   #renew(): AbortController {
     this.#current.abort();
     this.#current = new AbortController();
     return this.#current;
   }
 
-  /** agy takes several seconds to start, so it does before it is needed. The next press says what went wrong. */
+  /**
+   * Starts agy before it is needed, since that takes several seconds. If it fails, the next press tries again
+   * and says why.
+   */
   #warm(): void {
     if (this.#isEnabled) this.#agy.open().catch(() => {});
   }

@@ -1,6 +1,7 @@
 /**
- * What presses of the dictation key mean: held, it dictates until it is let go. Two quick presses lock the microphone
- * open until the next one. With another key it is that app's shortcut, such as Ctrl+C, and no dictation.
+ * What presses of the dictation key mean. While it is held, it dictates. Two quick presses lock the
+ * microphone open until the next one. Pressed with another key it is a shortcut of the app in front, such as
+ * Ctrl+C, and no dictation.
  */
 
 import type { WindowsDictationStatus } from "../../../common/contract/dictation.ts";
@@ -27,13 +28,13 @@ const HOLD_MIN_MS = 250;
 const DOUBLE_TAP_MS = 400;
 
 export interface Gestures {
-  /** The key is watched no more, so its coming up will not be heard. */
+  /** Called when the key is no longer watched, so that its release will not be heard. */
   letGo(): void;
 }
 
 export function followGestures(parts: GestureParts): Gestures {
   const { clock, keys, status } = parts;
-  /** Null when the key is up, and when its coming up means nothing. */
+  /** The press that lasts now. Null when the key is up, or when its release means nothing. */
   let press: { at: number; isHold: boolean; cancelTimer: CancelTimer } | null = null;
   let lastTapAt = Number.NEGATIVE_INFINITY;
 
@@ -46,7 +47,7 @@ export function followGestures(parts: GestureParts): Gestures {
     clear();
     const { enabled, state } = status();
     if (!enabled) return;
-    // Nobody holds the key any more, so this press is the only way left to end it.
+    // The key was up before this press, and the dictation still records. So only this press can end it.
     if (state === "recording") return parts.finish();
     if (state !== "idle" && state !== "error") return;
     const refusal = parts.refusal();

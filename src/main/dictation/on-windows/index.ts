@@ -176,7 +176,7 @@ export function createWindowsDictation(host: Host, needs: WindowsDictationNeeds)
     }
   }
 
-  /** Words that were neither pasted nor saved would be nowhere. */
+  /** Shows words on the card that were neither pasted nor saved, since they are nowhere else. */
   function showWords({ text, durationMs }: Dictated): void {
     tell({
       type: "no_target",

@@ -117,7 +117,7 @@ export class KeptAgy {
   }
 
   #release(speech: AgySpeech): void {
-    // It is forgotten first, so that its closing is no failure.
+    // The engine is forgotten first, so that its closing doesn't count as a failure.
     if (this.#engine === speech) {
       this.#engine = null;
       this.#opening = null;

@@ -59,7 +59,7 @@ export function createPageMicrophone(
         try {
           pcm = floatToPcm(samples);
         } catch {
-          // One bad block, and the next one follows.
+          // A single bad block is skipped.
           return;
         }
         events.level(loudnessOf(pcm));

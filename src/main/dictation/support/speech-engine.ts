@@ -12,7 +12,10 @@ export interface SpeechEngine {
   /** Asks the engine once a launch; a second call joins the first. Until it has answered, `support` goes by the computer. */
   probe(): Promise<void>;
   support(): DictationSupport;
-  /** From now on an answer that changes `support` is told, since windows and the backend have gone by the old one. */
+  /**
+   * From now on an answer that changes `support` is reported, since windows and the backend have gone by the
+   * old one.
+   */
   launchIsSettled(): void;
 }
 
@@ -37,7 +40,10 @@ export function createSpeechEngine(parts: SpeechEngineParts): SpeechEngine {
 
   const support = () => dictationSupport(machine, answer);
 
-  /** A busy computer can hold the answer up. Where nothing else tells of an engine, the user would be without it. */
+  /**
+   * Asks the engine whether it can run. A busy computer can hold the answer up. So it is asked several times
+   * if nothing else tells that there is an engine.
+   */
   async function ask(): Promise<ProbeResult> {
     const isAllThereIs = !dictationSupport(machine, null).supported;
     for (let tries = 1; ; tries++) {

@@ -86,7 +86,7 @@ export function probeSpeechEngine(helper: string, clock: Clock, env?: Environmen
   child.on("error", (error) =>
     settle({ outcome: codeOf(error) === "ENOENT" ? "missing" : "failed", error: error.message }),
   );
-  // By then its output has been read, also that of a helper which answers and exits at once.
+  // This comes when all output has been read, also that of a helper which answers and exits at once.
   child.on("close", (code, signal) => {
     const last = errors.trim().split("\n").at(-1);
     const how = signal ?? `code ${code}`;

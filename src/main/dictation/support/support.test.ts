@@ -99,6 +99,6 @@ test("a silent helper is given up and killed, and asked again where only its ans
   await probes;
   assert.match(lines[0]!, /failed: no answer within 10000 ms/);
   assert.deepEqual([engine.support().supported, changes], [true, 1]);
-  // The first one would go on for a minute.
+  // The first helper ignores SIGTERM and would run for a minute. Now it is killed.
   await clock.turn(1500);
 });

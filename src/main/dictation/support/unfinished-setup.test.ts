@@ -17,7 +17,7 @@ test("an older set-up lacks only what is surely missing", async () => {
     [{ model: MODEL }, "speech-model"],
     [{ model: { ...MODEL, present: true } }, null],
     [{ model: { ...MODEL, ready: true } }, null],
-    // The model's screen would wait for ever.
+    // The speech model can't be had here, so the screen that fetches it would wait for ever.
     [{ model: { appleSpeech: { macos_ok: true, available: false } } }, null],
     [{}, null],
   ];

@@ -1,4 +1,4 @@
-/** What dictation lacks for somebody whom the first onboarding set up. That one promised it to everybody. */
+/** What dictation lacks on a computer that the first onboarding set up, which promised it to everybody. */
 
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { Desktop } from "../../../platform/desktop.ts";

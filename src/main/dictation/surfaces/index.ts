@@ -33,7 +33,7 @@ const DISPLAY_SETTLE_MS = 150;
 /** Displays may tell their last place only a while after the computer woke. */
 const WAKE_SETTLE_MS = 350;
 const SECOND_LOOK_MS = 1500;
-/** Between the pill that waits and the edge of its screen. */
+/** The gap between the hidden pill's window and the edge of the screen. */
 const WAITING_GAP = 2;
 
 export interface DictationSurfaces {
@@ -41,7 +41,7 @@ export interface DictationSurfaces {
   hear(event: BackendEvent): void;
   /** Loads both pages ahead, which takes a second or more, so that the first word doesn't wait for them. */
   prepare(): void;
-  /** The choice, the gate or a preference may have changed. */
+  /** Called when the choice, the gate or a preference may have changed. */
   sync(): void;
   /** While the message box is dictated into, both windows show whatever Settings say. Its frame picks the screen. */
   dictateIntoApp(frame: Rect | null): void;
@@ -118,7 +118,10 @@ export function createDictationSurfaces(host: SurfaceHost, parts: SurfaceParts):
     log(`[pill] placed display=${id} pill=${x},${y} state=${state} reason=${reason}`);
   }
 
-  /** Always around the pill's centre: to go by the window's bounds would lose half a point at each new size. */
+  /**
+   * Moves both windows to their places. The pill's goes by its centre: by its bounds it would be half a point
+   * off after each new size.
+   */
   function moveWindows(): void {
     if (!place) return;
     pill.current()?.window.setBounds(pillBounds(place.pill, size, place.workArea));
@@ -213,7 +216,7 @@ export function createDictationSurfaces(host: SurfaceHost, parts: SurfaceParts):
   }
 
   function setState(next: DictationState): void {
-    // Also of one that ended before it was heard of.
+    // Also if the state is the same as before: a dictation may have ended before its start was heard of.
     if (next === "idle" || next === "model_loading") endDictationIntoApp();
     if (next === state) return;
     const begins = state === "idle";

@@ -37,7 +37,10 @@ export function placeDictation(workArea: Rect): DictationPlacement {
   return { pill: { x, y }, box: { x: x - BOX_WIDTH / 2, y: top, width: BOX_WIDTH, height: bottom - top } };
 }
 
-/** An odd width would put the pill's centre half a point beside the box's. */
+/**
+ * The size of the pill's window, within its limits. It is even, or the pill's centre would be half a point
+ * beside the box's.
+ */
 export function pillSize(asked: unknown): Size {
   const side = (name: keyof Size) => {
     const wanted = Number(fieldsOf(asked)[name]) || USUAL_PILL[name];

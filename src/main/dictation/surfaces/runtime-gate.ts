@@ -20,7 +20,7 @@ export interface RuntimeGateParts {
   flags: Pick<FlagFiles, "isOnboarded">;
   backend: Pick<Backend, "backendRequest" | "onEvent" | "onSignInChecked" | "status">;
   isChosen(): boolean;
-  /** Heard at every look, since the choice may have changed as well. */
+  /** Called after every check, since the choice may have changed as well. */
   looked(): void;
 }
 

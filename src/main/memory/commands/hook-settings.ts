@@ -10,7 +10,10 @@ import { type Git, isFolder, isTracked, MANAGED_EXCLUDES, unlinkedPath } from ".
 
 const OWN_HOOK = /(?:tamsel|quenbar)-memory-hook/;
 
-/** A chat's Claude may find the same in its folder too. It runs a command once, however many settings name it. */
+/**
+ * The app's hooks for Claude Code. A chat's Claude may find the same ones in its folder's settings too. It
+ * runs a command only once, however many settings name it.
+ */
 export function memoryHooks(app: { execPath: string; resourcesPath: string }) {
   const script = toolScript(agentToolsDir(app.resourcesPath), "tamsel-memory-hook");
   const command = [app.execPath, script].map(shellQuote).join(" ");
@@ -25,8 +28,9 @@ export function memoryHooks(app: { execPath: string; resourcesPath: string }) {
 }
 
 /**
- * Puts these hooks, or none, in the place of the app's own. The user's own stay, and one that only looks like the app's goes:
- * it may name any program. A file that can't be read, or that Git tracks, is left alone. Throws what the disk says.
+ * Replaces the app's hooks in a folder's Claude settings by these, or by none. The user's own hooks stay. One
+ * that only looks like the app's goes, since it may name any program. A file that can't be read, or that Git
+ * tracks, is left alone. Throws what the disk says.
  */
 export async function setMemoryHooks(
   folder: string,
@@ -37,11 +41,12 @@ export async function setMemoryHooks(
   if (!isFolder(folder) || !settingsWith(file, own)) return;
   if (existsSync(file) && (await isTracked(file))) return;
   await git.ensureGitExcludes(folder, MANAGED_EXCLUDES);
-  // It is read again, since Claude Code writes it too.
+  // The file is read again, since Claude Code writes it too.
   const settings = settingsWith(file, own);
   if (!settings) return;
   writeWhole(file, `${JSON.stringify(settings, null, 2)}\n`, { within: folder });
-  // It names folders of this computer. Git's own list of excludes is lost with its repository, and npm reads none.
+  // The file names folders of this computer, so it must not be committed or packed. Git's own list of
+  // excludes won't do: it is lost with the repository, and npm doesn't read it.
   hideFiles(dirname(file), [basename(file)]);
 }
 

@@ -82,7 +82,7 @@ interface Call {
   count(event: ProductEvent, props: Record<string, unknown>): void;
 }
 
-/** It is printed behind the command's name and the verb. */
+/** Why the command does nothing, for the agent. It is printed behind the command's name and the verb. */
 class Refusal extends Error {}
 
 const VERBS: Record<string, (call: Call) => Promise<string>> = {

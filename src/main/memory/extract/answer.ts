@@ -17,7 +17,7 @@ import { normalizeTask, type Task } from "../store/task.ts";
 
 const MAX_PER_PASS = 12;
 const MIN_CONFIDENCE = 0.6;
-/** "it failed" occurs in any chat. */
+/** A shorter quote proves nothing: "it failed" occurs in any chat. */
 const MIN_PROOF_CHARS = 15;
 
 export interface ExtractedLesson extends Lesson {

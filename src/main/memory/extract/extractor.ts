@@ -99,7 +99,7 @@ export class MemoryExtractor {
     const { repoPath, facts, runModel, neighbours: pickNeighbours } = this.#conversation;
     const before = facts();
     if (!before) return false;
-    // What is learnt here, the agents of every maker are told.
+    // Lessons are told to the agents of every maker, so no token may get into them.
     const read = (redact: Redactor) => withoutTokens(redact(renderTurns(this.#given)));
     const transcript = read(before.redact);
     const asked = this.#given.flatMap(({ role, text }) => (role === "user" ? text : []));
@@ -135,7 +135,7 @@ export class MemoryExtractor {
     return true;
   }
 
-  /** From the project's folder on, when it lies inside. */
+  /** A path as a lesson has it: from the project's folder on, if it lies inside. */
   #storedPath(path: string, cwd: string): string {
     const { repoPath } = this.#conversation;
     const absolute = this.#absolutePath(path, cwd);

@@ -11,7 +11,7 @@ import { stepText, type WorkStep } from "../../chats/index.ts";
 import { counted, lines, uniqueList } from "../store/texts.ts";
 
 const MAX_RENDERED = 60;
-/** The log is read by these, so a secret that happens to be such a word must not spoil them. */
+/** The fields by which the log is read. They aren't masked, because a secret may happen to be such a word. */
 const LOG_FIELDS = new Set(["type", "name"]);
 
 /** A run of tool calls is one line, so that a long turn doesn't push the user's words out. */
@@ -37,7 +37,7 @@ interface Session {
   cwd: string;
   /** With the login's variables. */
   env: Environment;
-  /** An older log of Codex's is another session's. */
+  /** A log of Codex's from before this time belongs to another session. */
   notBefore: number;
 }
 

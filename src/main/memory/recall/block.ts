@@ -20,7 +20,7 @@ const TASK_LINE_CHARS = 220;
 const REVIEW_LINE_CHARS = 400;
 
 const WRITTEN_HEADING = "=== WRITTEN BY THE USER FOR EVERY AGENT HERE: FOLLOW IT ===";
-/** Before the digest of a line that the user wrote. */
+/** Stands before the digest of a line that the user wrote. */
 const RULE = "rule:";
 const TASKS_HEADING = "=== PAST TASKS IN THIS PROJECT ===";
 const TASK_LOG_HOW_TO =
@@ -42,8 +42,8 @@ export function turnContext(place: MemoryPlace, branch: string, picked: Candidat
 }
 
 /**
- * What of it a thread is told that has heard these lines: all of it, only what is new, or nothing. What is too long for
- * one turn follows with the next ones.
+ * What a thread is told of its turn's context: all of it, only the lines that it hasn't heard, or nothing.
+ * What is too long for one turn follows with the next ones.
  */
 export function turnBlock(context: string, heard: readonly string[]): { text: string; heard: string[] } {
   const isFirst = heard.length === 0;
@@ -51,7 +51,7 @@ export function turnBlock(context: string, heard: readonly string[]): { text: st
   const isTakenBack = heard.some(
     (digest) => digest.startsWith(RULE) && !entries.some((entry) => entry.digest === digest),
   );
-  // Those that still hold are told again.
+  // If the user has taken a line back, the ones that still hold are told again.
   const known = isTakenBack ? heard.filter((digest) => !digest.startsWith(RULE)) : heard;
   const fresh = entries.filter(({ digest }) => !known.includes(digest));
   const body = clipped(isFirst ? context : newsOf(fresh, isTakenBack));

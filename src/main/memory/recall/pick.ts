@@ -1,6 +1,7 @@
 /**
- * Which lessons an agent sees. Words find exact names and meaning finds a paraphrase, so the two rankings are fused. A
- * message has floors, so that small talk gets nothing. A search, which the agent chose to ask, has none.
+ * Which lessons an agent sees. Words find exact names and meaning finds a paraphrase, so the two rankings are
+ * fused. With a message, only lessons that are close enough are sent, so that small talk gets none. A search,
+ * which the agent chose to ask, has no such limit.
  */
 import type { MemoryRetrieval } from "../../../common/contract/records/chat-message.ts";
 import type { Candidate } from "../store/lesson.ts";
@@ -20,12 +21,12 @@ export interface Query {
   text: string;
   /** Vectors are of unit length. */
   vector?: Float32Array | null;
-  /** The stored ones, by lesson. */
+  /** The stored vectors, by the ids of their lessons. */
   vectors?: ReadonlyMap<string, Float32Array>;
 }
 
 export interface PickOptions {
-  /** Those that the chat works in. */
+  /** The files that the chat works in. */
   files?: readonly string[];
   limit?: number;
   fileMax?: number;
@@ -100,7 +101,7 @@ function plainPath(path: string): string {
     .replaceAll(/^\.?\/|\/+$/g, "");
 }
 
-/** One message after another is matched against the same list of lessons. */
+/** The ranker of each list of lessons. One message after another is matched against the same list. */
 const rankers = new WeakMap<readonly Candidate[], (query: string) => Candidate[]>();
 
 function rank(pool: readonly Candidate[], { text }: Query): Candidate[] {
@@ -113,7 +114,10 @@ function lexicalText({ text, why, area, files }: Candidate): string {
   return `${text} ${why} ${area} ${files.join(" ")}`;
 }
 
-/** A share and no score, because a score depends on how many lessons a project has. */
+/**
+ * Whether a lesson has enough of the query's words. Their share tells that, and not the lesson's score, which
+ * depends on how many lessons a project has.
+ */
 function sharesEnough(query: string, entry: Candidate): boolean {
   const wanted = queryWords(query);
   const words = tokenize(lexicalText(entry));
@@ -122,7 +126,7 @@ function sharesEnough(query: string, entry: Candidate): boolean {
   return shared >= needed && shared / wanted.length >= LEXICAL_MIN_SHARE;
 }
 
-/** The closest first. */
+/** How close each lesson comes to the query in meaning, the closest first. */
 function cosinesOf(pool: readonly Candidate[], { vector, vectors }: Query): Map<Candidate, number> {
   const known = pool.flatMap((entry) => {
     const stored = vectors?.get(entry.id);

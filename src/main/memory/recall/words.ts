@@ -12,7 +12,10 @@ const STOP_WORDS = new Set(
 const UNSPACED = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 /** Korean writes these to the end of a word, so one word would have a dozen spellings. */
 const KOREAN_PARTICLE = /(?<=\p{sc=Hangul}{2})(?:은|는|이|가|을|를|의|에|에서|으로|로|와|과|도)$/u;
-/** Its dictionaries are the same in every language, and the one named here keeps the computer's out of the ranking. */
+/**
+ * Finds the words in such scripts, whichever language is named here. Naming one keeps the computer's own
+ * language from changing the ranking.
+ */
 const SEGMENTER = new Intl.Segmenter("en", { granularity: "word" });
 const NEGATION =
   /\b(?:not|never|no|none|without|cannot|(?:can|don|doesn|didn|won|isn|aren)['’]t|avoid|unless|instead)\b/i;
@@ -72,8 +75,8 @@ export function similarity(left: string, right: string): number {
 }
 
 /**
- * How much two texts have in common. A sentence and its opposite have nothing. In other scripts nothing here knows a "not",
- * so no two texts count as alike.
+ * How much two texts have in common. A sentence and its opposite have nothing. A "not" is known only in Latin
+ * script, so in any other no two texts count as alike.
  */
 export function overlap(left: string, right: string): number {
   if (OTHER_SCRIPT.test(left + right)) return 0;
@@ -143,7 +146,7 @@ export interface Remembered {
   updatedAt: number;
 }
 
-/** Answers something for as long as there is anything: behind what shares a word with the prompt come the surest and newest. */
+/** The items that share a word with the prompt, and behind them the surest and newest, up to the limit. */
 export function recall<Item extends Remembered>(prompt: string, items: readonly Item[], limit = 8): Item[] {
   if (items.length <= limit) return [...items];
   const found = rankerOf(items, ({ content }) => content)(prompt);

@@ -40,7 +40,8 @@ async function reviewProject(repoPath: string): Promise<void> {
   const launch = run && shell.launchFor(run.command, run.args, run.env);
   if (!launch?.ok) throw new Error(launch?.error ?? "Unknown model");
 
-  // In a folder of its own, none of the project's hooks runs. In the temporary one, other agents could leave some.
+  // The model runs in an empty folder, so that no hook of the project's runs. In the system's temporary
+  // folder, other agents could leave hooks.
   const cwd = mkdtempSync(join(shell.home, ".tamsel-memory-review-"));
   try {
     const report = await review(place, {

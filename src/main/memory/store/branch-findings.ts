@@ -43,7 +43,7 @@ export async function addFacts(
   });
 }
 
-/** Of all branches, the one that was written last first. */
+/** The facts of all branches. The branch that was written last comes first. */
 export function listFacts(place: MemoryPlace): (Fact & { branch: string })[] {
   return listBranchMemories(place).flatMap(({ branch, facts }) => facts.map((fact) => ({ ...fact, branch })));
 }

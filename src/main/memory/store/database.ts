@@ -18,11 +18,14 @@ const BUSY_TIMEOUT_MS = 4000;
 const RETRY_MS = 20;
 /** SQLITE_BUSY, SQLITE_LOCKED and SQLITE_PROTOCOL. */
 const LOCK_CODES = [5, 6, 15];
-/** SQLITE_FULL, whose own words blame the database too. */
+/** SQLITE_FULL. SQLite's own message says that the database may be full as well as the disk. */
 const FULL_CODE = 13;
 /** SQLITE_CORRUPT and SQLITE_NOTADB. A file that is locked, or that the disk refuses, gives others. */
 const DAMAGE_CODES = [11, 26];
-/** SQLITE_READONLY, SQLITE_IOERR and SQLITE_CANTOPEN: so it ends when SQLite can't write beside the file. */
+/**
+ * SQLITE_READONLY, SQLITE_IOERR and SQLITE_CANTOPEN. Even a read fails with these when SQLite can't write
+ * beside the file.
+ */
 const UNWRITABLE_CODES = [8, 10, 14];
 const SIDE_FILES = ["-wal", "-shm", "-journal"];
 
@@ -36,8 +39,8 @@ export interface DatabaseKind {
 }
 
 /**
- * For changes of the folder's other files. A lock of SQLite's needs no guess at whether its holder still lives, and works
- * inside an agent's sandbox.
+ * The lock for changes of the folder's other files. SQLite's locks end with the process that holds them, and
+ * they work inside an agent's sandbox.
  */
 export const FOLDER_LOCK: DatabaseKind = { name: "notes.lock", schema: "" };
 
@@ -77,12 +80,12 @@ export function databaseOf(kind: DatabaseKind) {
   };
 }
 
-/** Another process may have done so meanwhile: then the file is a new one, and stays. */
+/** Moves a damaged database aside. If another process has done so already, the file is new, and stays. */
 async function setDamagedAside(place: MemoryPlace, kind: DatabaseKind, damaged: number): Promise<void> {
   await transact(place, FOLDER_LOCK, () => {
     if (inodeOf(place, kind) !== damaged) return;
     const now = Date.now();
-    // SQLite would take what belongs to the old file for the new one's.
+    // The files beside the old database go too, or SQLite would take them for the new one's.
     for (const ending of [...SIDE_FILES, ""]) {
       const file = fileIn(place, kind.name + ending);
       if (existsSync(file)) setAside(file, now);
@@ -94,8 +97,9 @@ const inodeOf = (place: MemoryPlace, { name }: DatabaseKind) =>
   statSync(fileIn(place, name), { throwIfNoEntry: false })?.ino ?? 0;
 
 /**
- * On a full disk even a read fails, since SQLite makes files beside the database for it. This makes none and takes no
- * lock, so it is only for a file that holds everything: one with nothing left in those beside it.
+ * Reads a database where nothing can be written, as on a full disk. A usual read makes files beside the
+ * database. This one makes none and takes no lock, so it refuses a database that still has changes in such
+ * files.
  */
 function readAlone<Value>(place: MemoryPlace, kind: DatabaseKind, work: Work<Value>): Value {
   const sizeOf = (ending: string) =>
@@ -147,10 +151,13 @@ export async function transact<Value>(
   }
 }
 
-/** SQLite's own, without its finer kinds; 0 for any other failure. */
+/** SQLite's code for a failure, without the bits that tell its finer kind. 0 for any other failure. */
 const sqliteCode = (error: unknown) => numberOf(fieldsOf(error).errcode) & 0xff;
 
-/** A stranger's view or trigger would run inside our statements, and need never end. */
+/**
+ * Refuses a database with views or triggers that aren't ours. They would run inside our statements, and need
+ * never end.
+ */
 function refuseForeign(db: Database, schema: string): void {
   const own = schema.replaceAll(" IF NOT EXISTS", "");
   const programs = db.prepare("SELECT sql FROM sqlite_schema WHERE type IN ('view', 'trigger')").all();

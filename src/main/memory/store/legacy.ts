@@ -68,7 +68,7 @@ export async function importLegacy(place: MemoryPlace, now: number): Promise<num
     const ids = old.flatMap((entry) => {
       const lesson = entry.isTyped ? typedLesson(entry.kind, entry.text) : normalizeEntry(entry);
       if (!lesson || typed.has(lesson.text)) return [];
-      // Its lesson was lost with a damaged database.
+      // The user typed this line, but its lesson was lost with a damaged database.
       if (entry.isTyped) return insertRow(db, lesson, { source: "user", now });
       return insertRow(db, lesson, { source: "legacy", now }, entry.ref);
     });

@@ -22,7 +22,7 @@ export interface Lesson {
   text: string;
   why: string;
   proof: string;
-  /** What to do so as not to fall into it. */
+  /** How to avoid the trap or the mistake. */
   guard: string;
   files: string[];
   area: string;

@@ -108,7 +108,7 @@ export function insertRow(db: Database, lesson: Lesson, from: Source, legacyRef 
   return id;
 }
 
-/** A doubted lesson is in force again. One that is out stays out. */
+/** Confirms a lesson. A doubted one is in force again; one that was archived or replaced stays out. */
 export function confirmRow(db: Database, id: string, now: number): boolean {
   const confirm = db.prepare(`UPDATE entries
     SET confirmations = confirmations + 1, confirmed_at = :now, updated_at = :now,

@@ -30,7 +30,10 @@ const MAX_USES_AT_ONCE = 50;
 
 export interface Added {
   id: string;
-  /** For the last two, `id` is the lesson that it repeats: one in force, or one that was shown wrong or replaced. */
+  /**
+   * "confirmed" if the new lesson repeats one in force, and "blocked" if it repeats one that was shown wrong
+   * or replaced. `id` is then the id of that one.
+   */
   outcome: "added" | "confirmed" | "blocked";
 }
 
@@ -46,8 +49,8 @@ export function addEntry(place: MemoryPlace, lesson: Lesson, from: Source): Prom
 }
 
 /**
- * Lessons follow the lines that the user deletes from the notes and types into them: all at once, or none. What was
- * typed is told in the user's own words, and holds over what an agent once concluded.
+ * Changes the lessons as the user has changed the lines of the notes: all at once, or none. A typed line
+ * becomes a lesson in the user's own words, even if an agent once concluded otherwise.
  */
 export function followNotes(
   place: MemoryPlace,
@@ -59,7 +62,7 @@ export function followNotes(
     const isDeleted = ({ text }: Lesson) => deleted.includes(text);
     for (const { id } of standing.filter(isDeleted))
       setRowStatus(db, id, "archived", "removed by the user", now);
-    // A save that failed half-way is tried again.
+    // After a save that failed half-way, the same lines come again. They must not become lessons twice.
     const told = standing.filter((entry) => entry.source === "user" && !isDeleted(entry));
     for (const lesson of typed)
       if (!told.some(({ text }) => text === lesson.text)) insertRow(db, lesson, { source: "user", now });
@@ -126,7 +129,7 @@ export function listEntries(
 /** The lessons that were last found active, by memory folder. */
 const lastActive = new Map<string, { stamp: string; entries: readonly Candidate[] }>();
 
-/** Those that may be sent unasked, in the same order. It is the same list for as long as none of them changes. */
+/** The lessons that may be sent unasked, in the same order. While none changes, it is the very same list. */
 export function activeEntries(place: MemoryPlace): Promise<readonly Candidate[]> {
   return lessonsDb.read(place, [], (db) => {
     const stamp = activeStamp(db);
@@ -144,7 +147,7 @@ export function counts(place: MemoryPlace): Promise<Partial<Record<Status, numbe
   });
 }
 
-/** A lesson that reaches an agent stays alive. */
+/** Notes that an agent was told these lessons. Unused ones are archived after a while. */
 export async function recordUse(place: MemoryPlace, ids: string[], now: number): Promise<void> {
   if (ids.length === 0) return;
   await lessonsDb.change(place, undefined, (db) => {
@@ -162,8 +165,8 @@ export interface Passage {
 const lastComplete = new Map<string, string>();
 
 /**
- * The lessons without a vector of their present text, those that are sent soonest first. It is asked after each turn, and
- * reads them only when one has changed since none was missing.
+ * The lessons without a vector of their present text, those that are sent soonest first. This is asked after
+ * each turn, so the lessons are read only if one has changed since all had their vectors.
  */
 export function missingVectors(place: MemoryPlace, model: string, limit: number): Promise<Passage[]> {
   return lessonsDb.read(place, [], (db) => {

@@ -92,13 +92,16 @@ export function updateBranchMemory(
   });
 }
 
-/** As it is stored. Empty for a note that is missing or can't be read. */
+/** A note as it is stored. Empty if it is missing or can't be read. */
 export function readNote(place: MemoryPlace, segments: string[]): Fields {
   const file = readJsonFile(fileIn(place, ...segments));
   return file.state === "read" && isFields(file.value) ? file.value : {};
 }
 
-/** Each as its path's segments, always in the same order. Links are left out. */
+/**
+ * The files of all branches, each as the segments of its path. Their order is always the same, and links are
+ * left out.
+ */
 export function branchFiles(place: MemoryPlace, folder = ["branches"]): string[][] {
   try {
     const entries = readdirSync(fileIn(place, ...folder), { withFileTypes: true });
@@ -128,7 +131,7 @@ function rewrite(place: MemoryPlace, segments: string[], next: () => object): Pr
   });
 }
 
-/** No slug names a file outside its folder. */
+/** A branch's name as a path, which can't lead out of the folder. */
 export function slugOf(branch: string): string {
   return sanitizeSlug(branch)
     .split("/")
@@ -136,7 +139,7 @@ export function slugOf(branch: string): string {
     .join("/");
 }
 
-/** A name without a letter or digit leaves no slug. */
+/** The path of a branch's file. Throws for a name without a letter or digit, which leaves no slug. */
 function branchFile(branch: string): string[] {
   const slug = slugOf(branch);
   if (!slug) throw new Error("Branch slug must be a non-empty string");

@@ -27,7 +27,10 @@ export async function memoryOf(repoPath: string): Promise<MemoryPlace> {
   return { repoPath, folder };
 }
 
-/** An empty folder is none: Codex's sandbox puts one into every folder that it opens, so that no agent makes it one. */
+/**
+ * Whether this `.git` is that of a repository. An empty folder isn't: Codex's sandbox puts one into every
+ * folder that it opens, so that no agent can make it a repository.
+ */
 function isRepository(marker: string): boolean {
   const found = statSync(marker, { throwIfNoEntry: false });
   return found?.isDirectory() ? readdirSync(marker).length > 0 : found !== undefined;

@@ -17,7 +17,7 @@ export interface Task {
   files: string[];
 }
 
-/** From the app's own facts, never from the model. */
+/** Where a task was done, and by whom. The app knows this by itself, and never takes it from the model. */
 export interface TaskSource {
   /** The chat's or the terminal's id. */
   sessionId: string;
@@ -56,7 +56,7 @@ export function mergeDetails(previous: string, next: string, now: number): strin
   return cut(`${previous}\n\nUpdate ${localDate(now)}:\n${next}`, MAX_DETAILS);
 }
 
-/** The id survives the cut. */
+/** A task as one line of about `maxChars`. Its id is never cut off. */
 export function formatTaskLine(
   { id, status, title, summary, updatedAt }: TaskRecord,
   maxChars: number,

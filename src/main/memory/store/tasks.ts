@@ -103,7 +103,10 @@ export function withCurrentNames({ repoPath }: MemoryPlace, tasks: TaskRecord[])
   });
 }
 
-/** Another chat's work is never this one's to rewrite. */
+/**
+ * The stored task that a new one continues. It must be of the same chat or terminal, which can't rewrite
+ * others' work.
+ */
 function continuedBy(db: Database, { id, title }: Task, sessionId: string): TaskRecord | undefined {
   return (
     selectTasks(db, "WHERE id = ? AND session_id = ?", id, sessionId)[0] ??

@@ -28,7 +28,7 @@ export function decodeText(
   // Notepad and PowerShell write this.
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return foreign("utf-16le");
   if (bytes.subarray(0, BINARY_TEST_BYTES).includes(0)) return null;
-  // The mark at its start is part of the file, for one who edits it.
+  // A byte order mark at the start is kept, because the user may edit the text and save it again.
   if (isUtf8(bytes))
     return { text: new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes), isForeign: false };
   const [encoding = WESTERN] =

@@ -57,7 +57,7 @@ export function createFiles(
     if (!given.trim()) return { ok: false, error: "A file path is required." };
     if (!mayLookUp(given)) return { ok: false, error: ON_OTHER_SHARE };
     const path = resolve(given);
-    // First of all: what is written during the read is another version.
+    // The version is noted before the read, so that a write during it counts as a newer one.
     const version = versionOf(path);
     return { ...(await readWhole(path)), version };
   }
@@ -82,7 +82,7 @@ export function createFiles(
     const { kind, path } = file;
     if (kind === "pdf" || kind === "unsupported") return file;
     if (kind === "slides") return { ...file, slidesConverter: slides.preferred() };
-    // By the file's time, so that the page never shows an older version that it has loaded before.
+    // The address has the file's time in it, so that the page never shows an older version from its cache.
     if (kind === "image") return { ...file, address: `${desktop.files.allow(path)}?${file.mtimeMs}` };
     const bytes = await readFile(path).catch(() => null);
     if (!bytes) return { ok: false, error: "The file could not be read." };
@@ -110,7 +110,7 @@ export function createFiles(
   return { read, slidesPdf, save: saveEdit, stop: slides.stop };
 }
 
-/** Against the last commit. Empty wherever git has no answer, and for a file that it doesn't track. */
+/** A file's changes since the last commit. Empty if git has no answer, or doesn't track the file. */
 async function fileDiff(git: Git, path: string): Promise<string> {
   let folder = dirname(path);
   // A deleted file's folder may have gone with it.

@@ -5,7 +5,7 @@ import type { Answer, Done } from "../../../common/contract/answers.ts";
 import { writeWholeAside } from "../../base/files/whole-file.ts";
 
 export function createKeptTexts(folder: string) {
-  /** A text follows the one before it, or two could be written at once. */
+  /** Each write waits for the one before it. */
   let lastWrite: Promise<unknown> = Promise.resolve();
   const fileOf = (id: string) => join(folder, `${id.replaceAll(/[^\w-]/g, "-")}.txt`);
 

@@ -10,7 +10,7 @@ import { codeOf, whenFreeAside } from "../../base/files/whole-file.ts";
 
 const MAX_BYTES = 8 * 1024 * 1024;
 const TIME_TOLERANCE_MS = 1;
-/** So much of the file's name is in that of its temporary file, which may be no longer than any other name. */
+/** How much of a file's name is used for its temporary file, whose name must not get too long. */
 const KEPT_NAME_CHARS = 60;
 const WRONG_KIND = {
   csv: "Only CSV files can be saved from the table.",

@@ -9,12 +9,12 @@ import { commitLogOf } from "../../projects/index.ts";
 /** Only one file is on show, so a look costs next to nothing, and it works on every disk. */
 const LOOK_MS = 200;
 /**
- * A program may write a large file piece by piece, and half a workbook can't be read. So it is told of once it rests, or
- * after so many looks, since a log may never rest.
+ * A program may write a large file piece by piece, and half a workbook can't be read. So a change is reported
+ * once the file has been quiet for this long, or after the most looks, since a log may never be quiet.
  */
 const SETTLE_MS = 120;
 const MOST_LOOKS = 5;
-/** Those that can be shown with what is new in them since the last commit. */
+/** The kinds of files that can be shown with their changes since the last commit. */
 const SHOWN_WITH_CHANGES: PreviewFileKind[] = ["html", "markdown", "csv", "code", "text"];
 
 export function versionOf(path: string): string {
@@ -47,7 +47,7 @@ export function followShownFile(written: (path: string) => void) {
       clearTimeout(settling);
       for (const source of sources) unwatchFile(source, look);
     };
-    // It may have been written while it was read, or while another tab was in front.
+    // The file may have been written while it was read, or while another tab was in front.
     look();
   };
 }

@@ -230,7 +230,7 @@ async function looksLikeDeck(path: string, size: number): Promise<boolean> {
   return magic === OLE_MAGIC || hasZipEnd(await part(Math.max(0, size - ZIP_END_BYTES), ZIP_END_BYTES));
 }
 
-/** A PDF's time is that of its last showing. */
+/** Keeps only the PDFs that were shown last. A PDF's time is that of its last showing. */
 async function prune(cacheDir: string, newest: string): Promise<void> {
   const paths = (await readdir(cacheDir))
     .filter((name) => name.endsWith(".pdf"))

@@ -65,7 +65,7 @@ async function openAll(words: string[], caller: Caller): Promise<number> {
   for (const word of words) if (!(await showInPreview(word, caller))) left.push(word);
   if (left.length === 0) return 0;
   if (caller.os !== "linux") return runOpener(left, caller);
-  // This one takes a single file.
+  // `xdg-open` takes a single file.
   let code = 0;
   for (const word of left) code = (await runOpener([word], caller)) || code;
   return code;
@@ -78,12 +78,15 @@ async function showInPreview(word: string, { cwd, env }: Caller): Promise<boolea
     timeoutMs: APP_MS,
     maxAnswerChars: MAX_ANSWER_CHARS,
   });
-  // There the system's opener could show nothing either, and might not say so.
+  // In a sandbox the system's opener could show nothing either, and might not say so.
   if (!asked.ok && asked.problem === "sandboxed") throw new Error(OUTSIDE_SANDBOX);
   return asked.ok && fieldsOf(asked.answer).ok === true;
 }
 
-/** On Linux the system's opener may ask BROWSER, which is this command, and so is the first `xdg-open` of an agent. */
+/**
+ * The variables for the system's opener. On Linux it may start BROWSER or the first `xdg-open` in PATH, and
+ * for an agent both are this very command. So they are taken out.
+ */
 function systemEnv({ BROWSER: _, ...env }: Environment): Environment {
   const { PATH = "", TAMSEL_COMMANDS_DIR: own } = env;
   const folders = PATH.split(delimiter).filter((folder) => folder !== own);
@@ -97,7 +100,7 @@ function startOpener(word: string, { os, cwd, env }: Caller): void {
     .unref();
 }
 
-/** In the caller's own terminal, so that it waits and complains as it always does. */
+/** Runs the system's opener in the caller's own terminal, so that it waits and complains as usual. */
 function runOpener(words: string[], { os, cwd, env }: Caller): Promise<number> {
   return new Promise((resolve) => {
     spawn(OPENERS[os], words, { cwd, env: systemEnv(env), stdio: "inherit" })

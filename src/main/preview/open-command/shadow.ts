@@ -1,2 +1,2 @@
-/** What the stand-in for the system's `open` says before the words that it was given. */
+/** The first word that `tamsel-open` gets when it runs in the place of the system's `open`. */
 export const OPEN_MODE_FLAG = "--as-open";

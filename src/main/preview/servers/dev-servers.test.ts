@@ -227,7 +227,7 @@ test("a server that can't start or dies says why", async (t) => {
     new RegExp(`ready \\(exit code 1\\)\\. Port ${port} is already in use\\.`),
   );
 
-  // One that goes on elsewhere, and fails later, doesn't fail for want of that port.
+  // A server that has gone on with another port, and fails later, doesn't fail because the first was taken.
   changes.length = 0;
   const free = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);
   const moves = `console.log("Port ${port} is already in use. Local: http://localhost:${free}/");

@@ -28,7 +28,7 @@ export interface DevServerParts {
   onChange(state: DevServerState): void;
 }
 
-/** One that starts or runs, for the list of all that does. */
+/** A dev server that starts or runs, for the list of all that runs in the app. */
 export interface RunningServer extends Pick<DevServerState, "cwd" | "url"> {
   id: string;
   command: string;
@@ -39,7 +39,7 @@ export interface RunningServer extends Pick<DevServerState, "cwd" | "url"> {
   stop(): void;
 }
 
-/** It is kept only while it starts or runs. */
+/** A dev server, for as long as it starts or runs. */
 interface Server {
   readonly entry: DevServerEntry;
   readonly state: DevServerState;
@@ -50,21 +50,33 @@ interface Server {
   takenPort?: number;
   child?: ChildProcess;
   output?: ServerOutput;
-  /** Of a port that is only named. It is asked once, since many servers log what they are asked. */
+  /**
+   * Whether there may be a page at a port that the server names without an address. The port is asked only
+   * once, since many servers log each request.
+   */
   mayHavePage?: Promise<boolean>;
   cancelPoll?: CancelTimer;
 }
 
 const READY_TIMEOUT_MS = 90_000;
 const READY_POLL_MS = 400;
-/** A port that is only named waits that long: it may be an API's, and the address of the page that uses it may follow. */
+/**
+ * How long an address is waited for if the server has only named a port. That may be an API's, and the
+ * address of the page that uses it may follow.
+ */
 const WHOLE_ADDRESS_MS = 10_000;
-/** So does one without a page: a bundler takes that long on a slow computer. Many an API has no page beside it. */
+/**
+ * The same if there is no page at that port. On a slow computer, a bundler takes that long to start beside
+ * the API. Many an API has no page at all.
+ */
 const NO_PAGE_MS = 30_000;
 const FOLDER_CHECK_MS = 5000;
-/** Nobody asks a second time. A free port refuses at once, so only a busy computer needs as long. */
+/**
+ * How long a port may take to answer for the list, which asks only once. A free port refuses at once, so only
+ * a busy computer needs that long.
+ */
 const LIST_PROBE_MS = 3000;
-/** A child of the server may hold its output open, so the end of that is not waited for long. */
+/** How long an ended server's last output is waited for. A child of the server may hold it open. */
 const LAST_OUTPUT_MS = 250;
 
 export type DevServers = ReturnType<typeof createDevServers>;
@@ -110,7 +122,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
 
   /** Whether somebody has started a server there by hand, or an agent has. */
   async function isForeign(port: number): Promise<boolean> {
-    // One that was stopped here may still answer.
+    // A server that was just stopped here may still answer.
     await groups.ended();
     return !holderOf(port) && (await portAnswers(port, LIST_PROBE_MS)) && isOwnPort(port);
   }
@@ -154,7 +166,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
   async function launch(server: Server): Promise<string> {
     const { entry, state } = server;
     await shell.warmLoginPath();
-    // Whoever stops a server and starts it again, or the one of another worktree, finds its port taken otherwise.
+    // The port may still be held by a server that was just stopped, this one or that of another worktree.
     await groups.ended();
     if (entry.port !== null) {
       const claim = (port: number) => claimPort(server, port);
@@ -192,7 +204,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
       const when = wasStarting ? " before it was ready" : "";
       server.cancelPoll?.();
       await within(clock, LAST_OUTPUT_MS, closed, null);
-      // One that came up has found another port.
+      // A server that was ready already had found a port, so it didn't end because one was taken.
       const found = wasStarting && server.output?.takenPort(commandOf(entry));
       if (found && entry.source === "package" && !server.takenPort) return startElsewhere(server, found);
       const port = found && (server.takenPort ?? found);
@@ -205,10 +217,13 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     return "";
   }
 
-  /** A package's script names no port, and most take the one that they are given. One that doesn't ends once more. */
+  /**
+   * Starts a package's script again with another port, because the one that it wanted is taken. Most scripts
+   * use the port that they are given. One that doesn't will end once more, and is then given up.
+   */
   async function startElsewhere(server: Server, takenPort: number): Promise<void> {
     if (isOver(server)) return;
-    // It may have named the address that it didn't get.
+    // The first try may have named an address at the port that it didn't get.
     Object.assign(server, { takenPort, output: undefined, mayHavePage: undefined });
     server.state.url = "";
     groups.stop(server.child!);
@@ -231,17 +246,17 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
   async function awaitAnswer(server: Server, since: number): Promise<void> {
     const { entry, state } = server;
     const waited = clock.now() - since;
-    // One that finds its port taken by another user's server may go on with another, and say so.
+    // A server that finds its port taken by another user's may go on with another port, and say so.
     if (entry.port === null || !(await isOwnPort(state.port!))) {
       const named = waited > WHOLE_ADDRESS_MS && server.output?.port();
       if (named) server.mayHavePage ??= mayHavePage(named);
       const willDo = waited > NO_PAGE_MS || (await server.mayHavePage);
       const said = server.output?.address() ?? (named && willDo ? { port: named, url: urlAt(named) } : null);
-      // Some print a fixed line, whichever port they were given.
+      // Some servers print a fixed line with the port that was taken, whichever one they were given.
       if (said?.port !== server.takenPort) Object.assign(state, said);
     }
     const { port } = state;
-    // Some name their address before they find it taken.
+    // Some servers name their address before they find its port taken.
     const isFree = port !== null && !holderOf(port, server);
     const answers = isFree && (await portAnswers(port)) && (await isOwnPort(port));
     if (isOver(server) || hasAnswered(server)) return;
@@ -249,7 +264,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
       Object.assign(state, { status: "running", url: state.url || urlAt(port), error: "" });
       return onChange({ ...state });
     }
-    // It is never ended for that: many print nothing, and the user may have its page open.
+    // A server that doesn't answer isn't ended: many print nothing, and the user may have its page open.
     if (state.status === "starting" && waited > READY_TIMEOUT_MS) {
       Object.assign(state, { status: "running", error: timeoutMessage(state.port) });
       onChange({ ...state, log: server.output?.tail() ?? "" });
@@ -264,7 +279,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     }
   }
 
-  /** The first end wins. */
+  /** Ends a server, unless it has ended already. */
   function finish(server: Server, status: "error" | "stopped", error: string): void {
     if (isOver(server)) return;
     Object.assign(server.state, { status, error, log: (status === "error" && server.output?.tail()) || "" });
@@ -312,13 +327,13 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
       for (const server of [...servers.values()]) finish(server, "stopped", "");
     },
     stopWhere,
-    /** The root folder stands for none. */
+    /** Stops the servers in a folder. For the root of the disk it stops none. */
     stopIn: (folder: string) =>
       resolve(folder) === parse(folder).root ? 0 : stopWhere((cwd) => isInside(cwd, folder)),
   };
 }
 
-/** With the variables that it is given, since some take their port from one. */
+/** What a server is started with, variables included, since it may take its port from one. */
 function commandOf({ env, command, args, line }: DevServerEntry): string {
   const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
   return [...variables, line || [command, ...args].join(" ")].join(" ");
@@ -347,7 +362,7 @@ function takenBy(port: number, holder: Server | undefined): string {
     : `Port ${port} is already in use. Stop the program that has it, then try again.`;
 }
 
-/** Beside that of another folder. */
+/** The server's name with its folder, to tell it from those of other folders. */
 function nameOf({ state }: Server): string {
   return `${state.name} in “${basename(state.cwd)}”`;
 }

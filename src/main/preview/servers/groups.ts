@@ -19,7 +19,7 @@ const END_POLL_MS = 50;
 
 interface Group {
   pgid: number;
-  /** It tells the process from a later one with the same id. */
+  /** When the leader began, which tells it from a later process with the same id. */
   startedAt: string;
   folder: string;
   name: string;
@@ -27,7 +27,7 @@ interface Group {
 
 export function createGroups({ stateFile, clock }: { stateFile: string; clock: Clock }) {
   const running = new Map<ChildProcess, { group: Group; release(): void }>();
-  /** Those that were asked to end, and until when that is waited for. */
+  /** The leaders of the groups that were asked to end, and until when their end is waited for. */
   const ending = new Map<Leader, number>();
 
   function save(): void {
@@ -46,7 +46,7 @@ export function createGroups({ stateFile, clock }: { stateFile: string; clock: C
   function end(leader: Leader, release = () => {}): void {
     ending.set(leader, clock.steady() + END_LIMIT_MS);
     signal(leader, "SIGTERM");
-    // Only a repeating timer lets the app exit meanwhile. The guard then finishes the work.
+    // A repeating timer doesn't keep the app from exiting. If it exits first, the guard ends the group.
     const cancel = clock.every(STOP_GRACE_MS, () => {
       cancel();
       signal(leader, "SIGKILL");

@@ -7,24 +7,30 @@ const KEPT_LINES = 20;
 const LONGEST_LINE = 4000;
 const LOCAL_ADDRESS =
   /\bhttps?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?::\d{2,5})?(?:\/[^\s"'<>)]*)?/i;
-/** All that many Node servers print. */
+/** Many Node servers print no more than this. */
 const PORT_IN_WORDS = /\b(?:listening|running|started) (?:on|at) port:? ?(\d{2,5})\b/i;
 
-/** One that only says "in use" goes on with another port. */
+/**
+ * How servers say that their port is taken and that they end. One that only says "in use" goes on with
+ * another port.
+ */
 const TAKEN_PORT =
   /EADDRINUSE.{0,200}?(?::|port: )(\d{2,5})\b|\bport (\d{2,5}) is (?:already in use|in use by another)|already running on port (\d{2,5})/is;
-/** Many say so without the port. */
+/** Many say it without naming the port. */
 const IS_TAKEN = /\baddress already in use|\bport is already in use|\bonly one usage of each socket address/i;
 const PORT_IN_COMMAND = /(?:port|\s-p|\bhttp\.server|\brunserver)[ =]?(\d{2,5})\b|:(\d{2,5})\b/i;
 
 export interface ServerOutput {
   /** The first local address so far. It is meant to be asked again and again, with pauses. */
   address(): { url: string; port: number } | null;
-  /** One that is named without an address. */
+  /** A port that is named without an address. */
   port(): number | undefined;
   /** The last lines, the unfinished ones too. */
   tail(): string;
-  /** The one that they say another program has. Where they don't name it, the command that was run may. */
+  /**
+   * The port that another program has, according to the last lines. If they don't name it, the server's
+   * command may.
+   */
   takenPort(command: string): number | undefined;
 }
 

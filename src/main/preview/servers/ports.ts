@@ -19,7 +19,10 @@ export async function portAnswers(port: number, timeoutMs = PROBE_MS): Promise<b
   );
 }
 
-/** An API answers at once, and without a page. Who takes long may build one, and who isn't up yet may have one. */
+/**
+ * Whether the server at this port may have a page. An API answers at once, and without one. A server that
+ * takes long may be building a page, and one that isn't up yet may have one.
+ */
 export async function mayHavePage(port: number): Promise<boolean> {
   const page = fetch(`http://localhost:${port}/`, { signal: AbortSignal.timeout(PAGE_MS) });
   return page.then(async (answer) => answer.ok && /^\s*</.test(await answer.text())).catch(() => true);

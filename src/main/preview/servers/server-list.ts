@@ -22,7 +22,7 @@ export interface DevServerEntry extends Pick<DevServer, "id" | "name" | "source"
   cwd: string;
   /** What a package's script runs. Empty for a launch file's entry. */
   line: string;
-  /** Another port will do when `port` is taken. */
+  /** Whether another port will do when `port` is taken. */
   autoPort: boolean;
 }
 

@@ -1,6 +1,6 @@
 /**
- * The tabs that agents open. Such a tab belongs to its chat and not to the dashboard, so it outlives one that is closed
- * or loaded anew, and joins the column when there is one.
+ * The tabs that agents open. Such a tab belongs to its chat and not to the dashboard. So it stays when the
+ * dashboard is closed or loaded again, and joins the column of the next one.
  */
 import { randomUUID } from "node:crypto";
 import { zpAgent } from "../../../common/contract/agents.ts";
@@ -26,16 +26,19 @@ export interface AgentPage {
    * when nobody can see it.
    */
   setOwner(owner: AgentTabOwner | null): void;
-  /** A tab out of sight is closed when this was long ago. */
+  /** Tells that the agent has used the tab. A tab out of sight that isn't used for a while is closed. */
   used(): void;
 }
 
 const { members: panel } = zpAgent;
-/** Each such page costs a process that the user can neither see nor close. */
+/** How long a tab out of sight may go unused. It costs a process that the user can neither see nor close. */
 const MOST_IDLE_MS = 10 * 60_000;
 const SWEEP_MS = 60_000;
 
-/** People point and scroll while they watch. Answering a page's question is help, since the agent can't. */
+/**
+ * Input that doesn't take the tab over from its agent. People point and scroll while they watch, and answer a
+ * page's question because the agent can't.
+ */
 const WATCHING = /^(?:mousemove|mouseup|keyup|wheel|focus|drawn|answer)$/;
 export const takesOver = ({ type }: ViewInput) => !WATCHING.test(type);
 
@@ -60,7 +63,10 @@ export function createAgentTabs(
     return page && mainWindow.window()?.views().includes(page) ? page : null;
   }
 
-  /** The column takes a tab that it has already for what it is. */
+  /**
+   * Gives the agents' tabs to the dashboard, if one is on screen. It may have some of them already, which
+   * does no harm.
+   */
   function join(): void {
     const dashboard = dashboardOnScreen();
     for (const { tab, hold } of held()) {
@@ -140,7 +146,7 @@ export function createAgentTabs(
       };
     },
 
-    /** The dashboard is closed, or loads anew and has forgotten its tabs. */
+    /** Called when a dashboard is closed, or loads again and has forgotten its tabs. */
     lost(dashboard: Page): void {
       for (const { hold } of held()) if (hold.dashboard === dashboard) hold.dashboard = null;
       sweepWhileHidden();

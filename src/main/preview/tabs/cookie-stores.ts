@@ -1,6 +1,7 @@
 /**
- * Each top-level project has a cookie store of its own. At its first use it gets the cookies of the shared store, which
- * all tabs once used, so that nobody is signed out. That happens once, however it goes.
+ * Each top-level project has a cookie store of its own. At its first use it gets the cookies of the shared
+ * store, which all tabs once used, so that nobody is signed out. They are copied only once, even if that
+ * fails.
  */
 
 import { fieldsOf, listOf } from "../../../common/rules/loose-json.ts";
@@ -18,7 +19,7 @@ export interface CookieStores {
   ready(partition: string): Promise<void>;
   /** Deletes the stores of these projects. The shared one is never touched. */
   forget(projectIds: string[]): Promise<void>;
-  /** It is being deleted with its project, and closes its pages. */
+  /** Whether the store is just being deleted with its project, which closes its pages. */
   isClearing(partition: string): boolean;
 }
 
@@ -56,7 +57,7 @@ export function createCookieStores(
     },
     isClearing: (partition) => clearing.has(partition),
     async forget(projectIds) {
-      // Not only those in the list: a list that was lost must not leave a deleted project's logins behind.
+      // Also stores that aren't in the list. If the list was lost, a deleted project's logins must still go.
       for (const partition of projectIds.map(partitionFor).filter((name) => name !== LEGACY_PARTITION)) {
         clearing.add(partition);
         await views.clear(storeOf(partition)).catch(() => {});

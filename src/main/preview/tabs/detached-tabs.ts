@@ -12,7 +12,7 @@ interface DetachedParts {
   tabs: ReadonlyMap<string, Tab>;
   find(id: unknown): Tab | undefined;
   windows: TabWindows;
-  /** The tab's picture goes to another page from now on. */
+  /** Sends the tab's picture to the page that shows the tab now. */
   connect(tab: Tab): void;
   report(tab: Tab): void;
   destroy(tab: Tab): void;

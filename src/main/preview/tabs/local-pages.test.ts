@@ -115,14 +115,15 @@ test("a page whose server was down is loaded once that is up, and asked for by n
   assert.equal(page.reloads, 1);
   assert.equal(requests, 0);
 
-  // The page has ended the server, and would end it at each start.
+  // A page that breaks off just after the app has loaded it may have ended the server. It would end it at
+  // each start.
   for (const [reloads, code] of ["ERR_EMPTY_RESPONSE", "ERR_CONNECTION_REFUSED"].entries()) {
     page.tab.error = "It broke off without an answer.";
     page.pages.failed(page.tab, code);
     for (let time = 0; time < 3; time++) await asks();
     assert.equal(page.reloads, reloads + 1);
 
-    // Much later, that says nothing of the page.
+    // If the server ends much later, the page isn't to blame.
     await page.clock.turn(100_000);
     page.pages.failed(page.tab, code);
     await until(async () => {
@@ -132,7 +133,7 @@ test("a page whose server was down is loaded once that is up, and asked for by n
     });
   }
 
-  // So may a form have done, whoever sent it.
+  // A form may have ended the server too, whoever has sent it.
   await page.clock.turn(100_000);
   Object.assign(page, { isFormsAnswer: true });
   page.tab.error = "It broke off without an answer.";

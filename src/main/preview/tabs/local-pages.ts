@@ -1,6 +1,6 @@
 /**
- * Keeps the pages of this computer up to date. They are looked at when a file was written from which they may be made, and
- * one whose server was down is loaded once that is up.
+ * Keeps pages that come from this computer up to date. A page is looked at when a file was written from which
+ * it may be made. If its server was down, it is loaded when the server is up.
  */
 import { connect } from "node:net";
 import { dirname } from "node:path";
@@ -13,9 +13,9 @@ import { attempt } from "../../base/thrown.ts";
 import { createSourceFolders } from "./source-folders.ts";
 import type { Tab } from "./tab.ts";
 
-/** So long after a write. Some servers look for changes only now and then, or start anew with each. */
+/** When a page is looked at after a write. Some servers are slow to notice it, or start again with each. */
 const LOOKS_MS = [0, 1200, 4000, 12_000];
-/** So long after a look, what is written may be the server's own doing: a list of its visitors, say. */
+/** What is written so soon after a look may be the server's own doing, such as a list of its visitors. */
 const ECHO_MS = 200;
 /** The longer a server has been down, the rarer it is asked. */
 const PAUSE = { shortest: 1000, longest: 10_000, share: 0.1 };
@@ -25,16 +25,16 @@ const HOLD_MS = 300;
 const REFUSED = "ERR_CONNECTION_REFUSED";
 const SERVER_IS_DOWN = /^ERR_(?:CONNECTION_(?:REFUSED|RESET|CLOSED)|EMPTY_RESPONSE)/;
 /**
- * For so long, a page that the app has loaded by itself may be what ends its server. When it does so at once, the browser
- * often asks again and is refused.
+ * A page may have ended its server if that ends so soon after the app has loaded the page by itself. Usually
+ * the answer breaks off. If the server ends at once, the browser often asks again and is refused.
  */
 const OWN_LOAD_MS = { brokenOff: 60_000, refused: 2000 };
 
 export interface LocalPagesParts {
   isSeen(tab: Tab): boolean;
-  /** An agent works in the tab, and loads the page again when it needs to. */
+  /** Whether an agent works in the tab. It loads the page again when it needs to. */
   isInUse(tab: Tab): boolean;
-  /** The page's files have changed, and it stays because somebody has filled something in. */
+  /** Called when a page's files have changed, and the page stays because somebody has filled something in. */
   isOld(tab: Tab): void;
 }
 
@@ -50,7 +50,7 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
     #isDue = false;
     #isLooking = false;
     #lookedAt = Number.NEGATIVE_INFINITY;
-    /** The last write came with a look. */
+    /** Whether the last write came with a look at the page. */
     #wasEcho = false;
     #looks: CancelTimer[] = [];
     #question: CancelTimer | undefined;
@@ -62,7 +62,10 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
       this.#unfollow = folder ? folders.follow(folder, () => this.#written(), depth) : () => {};
     }
 
-    /** A page that nobody sees, or that an agent works in, is looked at when that is over. */
+    /**
+     * Loads the page again if its files have changed. While nobody sees it, or an agent works in it, that has
+     * to wait.
+     */
     look(): void {
       const tab = this.#tab;
       if (!this.#isDue || this.#isLooking || !parts.isSeen(tab) || parts.isInUse(tab)) return;
@@ -77,7 +80,7 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
         });
     }
 
-    /** Until the page is loaded anew, by whomever. */
+    /** Loads the page as soon as its server is up. It stops asking when anybody else has loaded the page. */
     awaitServer(url: string, since = clock.now()): void {
       const tab = this.#tab;
       const down = clock.now() - since;
@@ -96,7 +99,10 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
       this.#question = own;
     }
 
-    /** Loaded again at each start of its server, such a page would end it each time. */
+    /**
+     * Whether the page may be what has ended its server. Then it must not be loaded again at each start of
+     * the server.
+     */
     mayHaveEndedServer(code: string): boolean {
       const { brokenOff, refused } = OWN_LOAD_MS;
       return isRecent(clock, this.#loadedAt, code === REFUSED ? refused : brokenOff);
@@ -135,17 +141,18 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
 
   return {
     forget,
-    /** The tab has come in sight, or its agent rests. */
+    /** Called when the tab has come in sight, or its agent rests. */
     free: (tab: Tab) => pages.get(tab)?.look(),
 
-    /** The tab may show another page. */
+    /** Called when the tab may show another page. */
     changed(tab: Tab): void {
       const { url } = tab.view.state();
       const file = fileOf(url);
       const folder = file ? dirname(file) : isLocalServer(url) ? tab.folder : "";
       if ((pages.get(tab)?.folder ?? "") === folder) return;
       forget(tab);
-      // Without a server, a page has its style and its pictures beside it, and its folder may be the whole home folder.
+      // A page without a server has its style and its pictures close by. Its folder isn't followed any
+      // deeper, since it may be the whole home folder.
       if (folder) pages.set(tab, new LocalPage(tab, folder, file ? 1 : undefined));
     },
 
@@ -153,7 +160,8 @@ export function createLocalPages({ os, clock }: Pick<Host, "os" | "clock">, part
     failed(tab: Tab, code: string): void {
       const { url, isFormsAnswer } = tab.view.state();
       pages.get(tab)?.leaveServer();
-      // Whatever the form ordered may have been done, and may be what ended the server.
+      // The answer to a form isn't loaded again. The form may have done its work already, and may have ended
+      // the server.
       if (isFormsAnswer || !SERVER_IS_DOWN.test(code) || !isLocalServer(url)) return;
       if (!pages.has(tab)) pages.set(tab, new LocalPage(tab, ""));
       const page = pages.get(tab)!;
@@ -171,13 +179,14 @@ function fileOf(url: string): string {
 }
 
 /**
- * The page itself isn't asked for: that may take long, or end the server. Another user's server would get the cookies that
- * were meant for the one before.
+ * Whether the page's server is up. The page itself isn't asked for: that may take long, or end the server. A
+ * server of another user at that port doesn't count, since it would get the cookies that were meant for this
+ * user's.
  */
 async function takesConnections(url: string): Promise<boolean> {
   if (!(await isOwnServer(url))) return false;
   const { protocol, hostname, port } = new URL(url);
-  // A browser knows every name under localhost, and the system mostly that one alone.
+  // A browser knows every name under "localhost". The system often knows only "localhost" itself.
   const host = hostname.replace(/^.+\.(?=localhost$)/, "").replace(/^\[|\]$/g, "");
   const socket = connect({ host, port: Number(port) || (protocol === "https:" ? 443 : 80) });
   return new Promise<boolean>((resolve) => {
@@ -188,7 +197,7 @@ async function takesConnections(url: string): Promise<boolean> {
       clearTimeout(limit);
       resolve(false);
     });
-    // The other end's farewell is only noticed by who reads.
+    // The end of the connection is noticed only if the socket is read.
     socket.resume();
   }).finally(() => socket.destroy());
 }

@@ -40,7 +40,7 @@ interface OwnerParts {
   /** Whether this is the tab in the panel that the user looks at. */
   isShown(tab: Tab): boolean;
   isInSight(tab: Tab): boolean;
-  /** Its project is being deleted, with the cookies that the page had. */
+  /** Whether the tab's project is just being deleted, with the cookies that the page had. */
   losesCookies(tab: Tab): boolean;
   changed(tab: Tab): void;
   loadFailed(tab: Tab, code: string): void;
@@ -59,7 +59,7 @@ export function createPageOwners({ pages, desktop, mainWindow }: Host, parts: Ow
         tab().kind === "browser" ? canNavigateBrowser(url, currentUrl) : /^(?:file|about):/.test(url),
       windowRequested: (request, accept) => openWindow(tab(), request, accept),
       programRequested(url, isEmpty) {
-        // Where an agent sends its tab is no wish of the user's.
+        // An agent has sent its tab there, so the user isn't asked whether to open the program.
         if (isEmpty && tab().agent) return;
         void askForProgram(tab(), url);
         if (isEmpty) close(tab());

@@ -17,12 +17,12 @@ export class PictureLine {
     this.#answer = null;
   }
 
-  /** The element shows another page from now on, or none. */
+  /** Called when the element shows another page from now on, or none. */
   clear(): void {
     this.#newest = null;
   }
 
-  /** The newest picture, once there is one with a higher number. Whoever asks last gets it: the others have gone. */
+  /** The newest picture, once there is one with a higher number. A new request ends the one that waits. */
   next(after: number): Promise<ProvidedBytes | null> {
     this.#answer?.(null);
     this.#answer = null;

@@ -5,11 +5,14 @@ import { join } from "node:path";
 import { extension, kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import type { Os } from "../../../platform/desktop.ts";
 
-/** Beside what the viewers know. A server's log and its database, written at each request, are not among them. */
+/**
+ * Files from which pages are made, and which no viewer knows. A server's log and its database, written at
+ * each request, are not among them.
+ */
 const TEMPLATES =
   "ejs erb haml handlebars hbs heex j2 jinja jsp less liquid mdx mustache njk phtml pug sass slim styl svelte tmpl twig";
 const SOURCE_KINDS = ["html", "markdown", "csv", "code", "image"];
-/** What others have written, by the thousand. */
+/** Folders with other people's files, by the thousand. They aren't followed. */
 const BULK = new Set(["node_modules", "venv", "__pycache__", "site-packages", "target", "Pods"]);
 /** The system has a limit for all programs together, mostly 65,536 or more. */
 const MOST_FOLDERS = 4000;
@@ -18,7 +21,10 @@ export function createSourceFolders(os: Os) {
   const open = new Map<string, { hearers: Set<() => void>; close(): void }>();
 
   return {
-    /** With the folders below, so many levels deep. Returns the function that ends it. */
+    /**
+     * Calls `written` for the files in a folder, and in those below it down to `depth` levels. Returns the
+     * function that ends it.
+     */
     follow(folder: string, written: () => void, depth = Number.POSITIVE_INFINITY): () => void {
       const key = `${depth} ${folder}`;
       const hearers = open.get(key)?.hearers ?? new Set();
@@ -67,12 +73,15 @@ function watchTree(top: string, { os, depth, heard }: TreeWatch): () => void {
       watchers.set(folder, watcher);
       return true;
     } catch {
-      // It is gone, no folder, or more than the system can follow.
+      // The path is gone or is no folder, or the system can't follow any more of them.
       return false;
     }
   }
 
-  /** The nearest folders first. What a new folder holds by now was written before anybody could hear of it. */
+  /**
+   * Follows a folder and those below it, the nearest first. What a new folder holds already is reported at
+   * once, because it was written before the folder could be followed.
+   */
   async function addTree(root: string, levels: number, isNew = false): Promise<void> {
     const queue: [folder: string, left: number][] = [[root, levels]];
     for (const [folder, left] of queue) {

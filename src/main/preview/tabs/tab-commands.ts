@@ -30,14 +30,14 @@ interface TabLoads {
 
 export function createTabCommands(host: Host, { load, report }: TabLoads) {
   const { pages, desktop, mainWindow } = host;
-  /** Whose question is open. The key that asked it may be pressed once more. */
+  /** The tabs that ask whether to send a form again. The key that led there may be pressed once more. */
   const asking = new Set<Tab>();
 
   async function reload(tab: Tab): Promise<void> {
     const { kind, view, target } = tab;
     if (kind === "pdf") view.renew(target);
     else if (!view.state().isFormsAnswer || (await maySendAgain(tab))) view.reload();
-    // Whoever has asked for it shows the page as loading by now.
+    // Nothing is loaded, but the page that asked for it shows the tab as loading by now.
     else report(tab);
   }
 
@@ -113,7 +113,7 @@ export function createTabCommands(host: Host, { load, report }: TabLoads) {
     );
   }
 
-  /** As the column does with a path that is typed there. */
+  /** Opens a file whose path was typed in a tab's own window, in the same way as the column does. */
   async function openFile({ folder }: Tab, typed: string): Promise<Answer<{ url: string }>> {
     const path = typed.startsWith("~/")
       ? join(host.home, typed.slice(2))

@@ -12,7 +12,10 @@ import type { Host } from "../../base/host.ts";
 import type { TabWindow } from "./tab.ts";
 
 const SIGN_IN_MIN: Size = { width: 240, height: 160 };
-/** Above the page, which gets the size that it has asked for. */
+/**
+ * The height of the line with the site's name, above a sign-in page. The page gets the size that it has asked
+ * for.
+ */
 const SITE_HEIGHT = 32;
 /** The system may draw it above a window's bounds, and it has to stay on the screen. */
 const TITLE_BAR_HEIGHT = 32;

@@ -9,7 +9,7 @@ export interface Tab {
   readonly view: WebView;
   /** The cookie store is fixed when the page is made. */
   readonly partition: string;
-  /** Where the chat works in whose place it was opened. Empty for a tab in no project. */
+  /** The folder of the chat beside which the tab was opened. Empty for a tab in no project. */
   folder: string;
   /** The address that it was last told to load. */
   target: string;
@@ -19,7 +19,10 @@ export interface Tab {
   window: TabWindow | null;
   /** The tab whose sign-in window this is. */
   readonly opener: Tab | null;
-  /** The address of the page that has opened this one, and that writes it for as long as it is blank. Empty for a tab. */
+  /**
+   * Of a sign-in window, the address of the page that has opened it. While the window is blank, that page
+   * writes into it. Empty for a tab.
+   */
   readonly writtenBy: string;
   /** Null for a tab of the user's own. */
   agent: AgentHold | null;

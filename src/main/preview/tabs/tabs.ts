@@ -30,7 +30,7 @@ import { checkTabTarget } from "./targets.ts";
 import { createViewers, type Watched } from "./viewers.ts";
 
 const OLD_PAGE = "This page has changed since. Reload it once you no longer need what you have filled in.";
-/** On the mouse. The next one goes forward. */
+/** The mouse's button for going back. The one with the next number goes forward. */
 const BACK_BUTTON = 3;
 
 /** Every operation cuts an id alike, or a long one could be shown and never closed. */
@@ -200,9 +200,9 @@ export function createTabs(
     ...detached,
     destroyAll,
     openForAgent,
-    /** The dashboard has loaded, and can show the tabs that agents have opened meanwhile. */
+    /** Called when the dashboard has loaded, and can show the tabs that agents have opened by then. */
     showAgentTabs: agentTabs.join,
-    /** It is the first since another has crashed or was closed. */
+    /** Gives the dashboard the tabs that were kept when the one before it crashed or was closed. */
     giveBackTabs(): void {
       const dashboard = mainWindow.dashboard();
       for (const tab of takeKept()) {
@@ -216,7 +216,7 @@ export function createTabs(
     },
     agentControl: (id: unknown, action: unknown) => commands.agentControl(find(id), action),
     forgetStores: stores.forget,
-    /** The chat's agent has left its tabs to themselves. */
+    /** Called when a chat's agent rests. Its tabs may now be brought up to date. */
     chatRests(chatId: string): void {
       for (const tab of tabs.values()) if (tab.agent?.owner.chat === chatId) localPages.free(tab);
     },
@@ -231,7 +231,7 @@ export function createTabs(
       const tab = find(id);
       return tab?.kind === "browser" ? tab.view : null;
     },
-    /** What an agent has filled in is no loss of the user's. */
+    /** The tabs in which the user has filled something in. What an agent has filled in doesn't count. */
     async filledIn(ids: string[]): Promise<string[]> {
       const hasEdits = await Promise.all(
         ids.map((id) => {
@@ -270,8 +270,9 @@ export function createTabs(
 }
 
 /**
- * A dashboard that loads anew knows none of its tabs. One in a window of its own comes back as a new tab, after a crash
- * every web tab does, and after the window was closed those in which somebody has filled something in.
+ * Decides which tabs outlive the dashboard, since one that loads again knows none of them. A tab in a window
+ * of its own stays there, and comes back as a new tab. After a crash the next dashboard gets all web tabs as
+ * new ones, and after the main window was closed those in which somebody has filled something in.
  */
 function createDashboardWatch(
   tabs: ReadonlyMap<string, Tab>,
@@ -302,7 +303,10 @@ function createDashboardWatch(
     });
   }
 
-  /** The next dashboard may come before the page has answered. */
+  /**
+   * Keeps a tab in which something is filled in. It is kept before its page has answered, because the next
+   * dashboard may come before that.
+   */
   async function keepFilledIn(tab: Tab): Promise<void> {
     kept.add(tab);
     if (!tab.window) tab.view.watch(null);

@@ -29,7 +29,10 @@ export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>, seen: 
 
   const holderOf = (tab: Tab) => tab.window?.page ?? host.mainWindow.dashboard();
 
-  /** For whenever a tab is new, has moved, or is watched otherwise. */
+  /**
+   * Sends a tab's picture to the page that shows it. Called when a tab is new, has moved, or is watched in
+   * another way.
+   */
   function connect(tab: Tab): void {
     const page = holderOf(tab);
     const watched = page && watches.get(page);
@@ -50,7 +53,7 @@ export function createViewers(host: Host, tabs: ReadonlyMap<string, Tab>, seen: 
   function watch(page: Page, shown: Watched | null): { zoom: number; pictures: string } {
     if (!watches.has(page)) {
       page.onLoadStart(() => watch(page, null));
-      // The wheel zooms a web page alone, and Ctrl+0 belongs to the app. It leads both back.
+      // The wheel zooms only the web page, and Ctrl+0 is the app's own key. It resets the zoom of both.
       page.onZoomChange((level) => level === 0 && tabs.get(watches.get(page)?.id ?? "")?.view.zoom("reset"));
     }
     const zoom = 1.2 ** page.zoomLevel();

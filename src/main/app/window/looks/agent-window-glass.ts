@@ -29,7 +29,7 @@ export interface AgentWindowGlass {
 export function createAgentWindowGlass(parts: GlassParts): AgentWindowGlass {
   const isMac = parts.os === "darwin";
   let requested: WindowGlass | null = null;
-  /** Setting a window's material anew makes it flicker. */
+  /** How the window was last painted. Setting the same again would make it flicker. */
   let painted: { window: GlassWindow; material: "under-window" | null; colour: string } | null = null;
 
   function repaint(): GlassAnswer {

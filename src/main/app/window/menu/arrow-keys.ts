@@ -27,7 +27,7 @@ interface Wishes {
 }
 
 export interface ArrowKeys {
-  /** Answers the keys that this page needs and the system keeps. */
+  /** Takes the keys that this page needs from the system. Returns those that the system keeps. */
   follow(page: Page, wishes: Partial<Wishes>): Promise<{ unavailable: ChatNavigationKey[] }>;
 }
 
@@ -61,7 +61,8 @@ export function createArrowKeys({ os, windows, shortcuts, push }: ArrowKeyParts)
       if (owner && needed().includes(code)) push(owner, zpDash.members.onChatNavigationKey, { code });
     };
     try {
-      // Without such keys, the page hears of these as of any other, unless the system takes them.
+      // Where no key can be taken from the whole system, the page gets these like any other, unless the
+      // system uses them.
       return (await shortcuts.areGlobal()) && (await shortcuts.register(`Control+${code}`, pressed));
     } catch {
       return false;

@@ -6,7 +6,7 @@ import type { Clock } from "../../../base/clock.ts";
 import type { PageRegistry } from "../../../base/page-registry.ts";
 import { type ArrowKeyParts, createArrowKeys } from "./arrow-keys.ts";
 
-/** With the loss of focus, this gives the menu its keys back when the page has stopped responding. */
+/** How long Settings may record a key. Meanwhile the menu gets none, and the page may stop responding. */
 const CAPTURE_LIMIT_MS = 20_000;
 
 export function registerChatNavigation(

@@ -10,7 +10,7 @@ export interface DescribedKey extends WindowsDictationKey {
   label: string;
   /** Its number in Windows. */
   vk: number;
-  /** Those of its modifiers, where left and right are one. */
+  /** The Windows numbers of its modifiers. Left and right have the same. */
   modVks: number[];
   /** Keeps the app in front from getting the key too. Modifiers go on working for everything else. */
   swallow: boolean;

@@ -25,7 +25,7 @@ export const NOT_WATCHED = "Windows did not let Tamsel watch the dictation key. 
 const READY_MS = 15_000;
 /** How long it waits before each new try. */
 const PAUSES_MS = [1000, 5000, 30_000];
-/** One that has run for so long was no failed try. */
+/** After a script has run for so long, its end counts as the first failure again. */
 const STEADY_MS = 60_000;
 
 export function createKeyWatcher(startScript: StartScript, clock: Clock): KeyWatcher {
@@ -58,7 +58,7 @@ export function createKeyWatcher(startScript: StartScript, clock: Clock): KeyWat
         return;
       }
       stopCurrent = clock.after(pause, () => {
-        // A new one that never gets ready is one more failure.
+        // A script that never gets ready is one more failure.
         watch(key, wentAway).catch(() => wentAway(0));
       });
     }

@@ -77,7 +77,7 @@ export function createPaster(
 /** One run of the script. It never works again after a failure, a late answer or a cancelled request. */
 function startWorker(startScript: StartScript, clock: Clock): Worker {
   const ready = Promise.withResolvers<void>();
-  // Whoever waits for it hears of its failure there.
+  // A failure is reported to those who wait for `ready`. It mustn't count as an unhandled rejection besides.
   ready.promise.catch(() => {});
   const pending = new Map<
     number,

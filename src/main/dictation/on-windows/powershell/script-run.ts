@@ -11,13 +11,13 @@ import type { Environment } from "../../../base/system.ts";
 
 export interface ScriptEvents {
   heard(record: Fields): void;
-  /** Once, unless it was stopped before. The reason is empty for one that ended by itself. */
+  /** Called once when the script ends, unless it was stopped. The reason is empty if it ended by itself. */
   ended(reason: string): void;
 }
 
 export interface ScriptRun {
   send(record: object): void;
-  /** Nothing that it still says counts. */
+  /** Ends the script. What it still says is ignored. */
   stop(): void;
 }
 
@@ -62,7 +62,7 @@ export function startScript({ command, args, env }: Program, { heard, ended }: S
     send: (record) => void (isOver || child.stdin.write(`${JSON.stringify(record)}\n`)),
     stop() {
       isOver = true;
-      // It ends by itself at the end of its input.
+      // The script ends by itself when its input does.
       child.stdin.end();
       child.kill();
     },

@@ -165,7 +165,7 @@ export function createWordLists(file: DictationFile) {
       entries: structuredClone(DEVELOPER_PACK),
     }),
 
-    /** Whatever the user says already keeps its own text. */
+    /** Adds the developer pack, without the phrases for which the user has an expansion already. */
     addDeveloperPack(): { added: Expansion[]; skipped: number } {
       return change(({ nextId, expansions }) => {
         const created_at = stamp();

@@ -26,7 +26,7 @@ export function cellText(cell: XmlNode, { strings, kinds, date1904 }: CellContex
   return numberText(value, kinds[Number(style)] ?? "number", date1904);
 }
 
-/** Its runs joined, without the guides to pronunciation. */
+/** The text of a string item: its runs joined, without the guides to pronunciation. */
 export function stringItemText(item: XmlNode | undefined): string {
   if (!item || item.name === "rPh") return "";
   return item.name === "t" ? unescaped(item.text) : item.children.map(stringItemText).join("");
@@ -86,7 +86,7 @@ function dayText(serial: number, date1904: boolean): string {
   return date.getUTCFullYear() <= 9999 ? date.toISOString().slice(0, 10) : "";
 }
 
-/** The format's own escape for characters that XML can't hold. */
+/** Decodes the format's own escapes for characters that XML can't hold, such as `_x0007_`. */
 function unescaped(text: string): string {
   return text.replaceAll(/_x([\da-f]{4})_/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)));
 }
