@@ -36,7 +36,10 @@ export type Observation = (typeof OBSERVATIONS)[number];
 
 export const ruleOf = (action: Action): Rule => RULES[action];
 
-/** For an agent that only reads. Whatever can't be understood does more. */
+/**
+ * True when the request only reads the page, else what an agent in Planner may do instead. A request that
+ * can't be understood doesn't count as reading.
+ */
 export function onlyLooks(request: Fields): true | string {
   return stepsOnlyLook(request) || `${LOOKING_STEPS.join(", ")}, and reading the page`;
 }

@@ -83,14 +83,14 @@ export function openEngine() {
       const { text, ok, image } = await engine.run(chat, { steps, observe });
       return { ok, image, text: text.replaceAll(/ ?\(\d+ ms\)/g, "") };
     },
-    /** As a column of this size would. */
+    /** Draws the chat's tab as a preview column of this size would. */
     show: (chat: string, size: Size) => pages.tab(chat).view.watch({ size, draw: nothing, receive: nothing }),
   };
 }
 
 /**
- * Gives the app's agents the browser, as a command and as an MCP server, and what opens files beside the chat. The
- * server makes the file "server-started" in the project.
+ * Gives the app's agents the browser, as a command and as an MCP server, and `tamsel-open`. The server makes
+ * the file "server-started" in the project.
  */
 export async function browserBeside(app: OpenAgents) {
   const pages = openPages();

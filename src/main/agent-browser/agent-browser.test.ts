@@ -27,7 +27,7 @@ const SHOP = `<title>Shop</title>
     onscroll = () => say("scrolled");
     setTimeout(() => order.insertAdjacentHTML("afterend", "<button class=row onclick='say(1)'>Late</button>"), 800);
   </script>`;
-/** Below the first screen and under a header that stays, as on most pages, with what libraries draw in the place of plain controls. */
+/** A form below the first screen and under a header that stays, with controls as libraries draw them. */
 const LONG_FORM = `<title>Booking</title>
   <style>
     header { position: sticky; top: 0; height: 150px; background: #ddd; z-index: 9 }
@@ -198,12 +198,12 @@ test("what was allowed on one site presses nothing on another, whichever way the
     return false;
   };
   assert.equal(await isPressed([goto("/out")]), false);
-  // As it says, a new call goes on there.
+  // The refusal says that a new call may go on there.
   assert.equal(await isPressed([]), true);
   assert.equal(await isPressed([goto("/leave"), leave]), false);
   assert.equal(await isPressed([{ action: "goto", url: site.url("/home", "www.localhost") }]), true);
   const page = browser.engine.pageOf(CHAT);
-  // While the card waits for its answer, and another request is looked at.
+  // The page moves on while the card waits for its answer, and another request is looked at.
   const { view } = browser.tab(CHAT);
   void view.load(site.url("/out"));
   await until(() => view.state().url === site.url("/next", "127.0.0.1"));

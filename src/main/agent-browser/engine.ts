@@ -36,7 +36,7 @@ export interface EngineNeeds {
   show(chatId: string, page: AgentPage, state: TabOwnerState): void;
   /** Whether the user is asked before the chat's agent presses anything. */
   isAsking(chatId: string): boolean;
-  /** Whether the chat's agent may give the file to no site. */
+  /** Whether the file is one that the chat's agent may not upload to any site. */
   isClosedFile(chatId: string, path: string): boolean;
 }
 
@@ -54,7 +54,7 @@ interface ChatTab {
 interface Work {
   readonly chatId: string;
   tab: ChatTab | undefined;
-  /** Where it may press something: on the open page's site, and then on that of each address which it opens itself. */
+  /** Where the request may press something: on the open page's site, then on each that it opens itself. */
   site: string;
   /** A request that only reads is not shown as work. */
   readonly isSeen: boolean;
@@ -96,7 +96,7 @@ export function createBrowserEngine(needs: EngineNeeds) {
   }
 
   async function open(chatId: string, url: string): Promise<ChatTab> {
-    // Each tab for itself: two requests at once can open two, of which the chat keeps one.
+    // The driver acts on its own tab: two requests at once can open two, of which the chat keeps one.
     const page = await openTab(chatId, url, {
       touched: () => void setTakenOver(chatId, tab, true),
       control: (action) => setTakenOver(chatId, tab, action === "take-over"),
@@ -148,7 +148,8 @@ export function createBrowserEngine(needs: EngineNeeds) {
         return reply([messageFor(error)], false);
       }
       const read = await readPage(session, observe);
-      // Where a press has led, the next command of the same line has no yes of the user's. The agent hears of it once.
+      // A press may have led to another site, where the user's yes doesn't hold. The next request may be a
+      // command of the same shell line, so it is refused once. After that the agent may go on there.
       work.tab!.site = ok ? work.site : siteIn(session);
       const errors = steps.some(({ action }) => action === "console") ? [] : errorLines(session);
       const end = work.tab!.takenOver ? ["", TAKEN_OVER] : [];
@@ -189,12 +190,12 @@ export function createBrowserEngine(needs: EngineNeeds) {
     }
   }
 
-  /** A link, or a page by itself, may have led to another site than the one that the user has said yes to. */
+  /** The open page's site if the user has not said yes to it, else empty. A link may have led there. */
   function siteNotAskedFor(work: Work, { action }: Step): string {
     const session = sessionOf(work);
     if (!session || LOOKING_STEPS.includes(action) || !isAsking(work.chatId)) return "";
     const site = siteIn(session);
-    // Many a site sends its visitors from the one name to the other.
+    // Many sites send their visitors from one name to the other, with or without "www.".
     const [now, asked] = [site, work.site].map((name) => name.replace(/^www\./, ""));
     return now === asked ? "" : site;
   }
@@ -215,7 +216,7 @@ export function createBrowserEngine(needs: EngineNeeds) {
     const { session } = work.tab!;
     work.site = siteOf(checked.url);
     const problem = await session.load(checked.url);
-    // A new session has heard nothing of the load.
+    // A session that connects only now has heard nothing of the load.
     const unseen = await session.attach();
     if (!unseen) await session.untilNavigating(since);
     await session.settle(unseen ? Date.now() : since, { unseen });
@@ -228,7 +229,7 @@ export function createBrowserEngine(needs: EngineNeeds) {
 
   return {
     run,
-    /** For a card. What it allows holds only on the site that it has named. */
+    /** The chat's page, for an approval card. `allow` holds only on the site that the card has named. */
     pageOf(chatId: string): (OpenPage & { allow(): void }) | undefined {
       const tab = tabOf(chatId);
       if (!tab) return undefined;
@@ -241,7 +242,7 @@ export function createBrowserEngine(needs: EngineNeeds) {
         },
       };
     },
-    /** Whenever the user writes to the chat. */
+    /** Called whenever the user writes to the chat. */
     handBack: (chatId: string) => void setTakenOver(chatId, tabOf(chatId), false),
     /** Lets the step that runs finish, and no other begin. */
     stop: (chatId: string) => void stops.set(chatId, (stops.get(chatId) ?? 0) + 1),

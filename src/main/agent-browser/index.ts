@@ -29,7 +29,7 @@ export interface AgentBrowser extends Domain {
   readonly participant: TurnParticipant;
 }
 
-/** What the strip of a chat's tab says, and where the tab belongs. As of the chat's last launch. */
+/** As of the chat's last launch: the words of its tab's strip, the tab's place, and the agent's rights. */
 interface ChatNote {
   agent: string;
   chatTitle: string;

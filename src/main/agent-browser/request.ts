@@ -6,7 +6,7 @@ import { quoted } from "./outline/clip.ts";
 
 const MAX_STEPS = 30;
 
-/** Its other fields are whatever the agent has sent. */
+/** A step with a known action. Its other fields are whatever the agent has sent. */
 export type Step = Fields & { readonly action: Action };
 
 export interface BrowserRequest {
@@ -19,7 +19,7 @@ export const changesPage = ({ action }: Step) => ruleOf(action).changes;
 export const actsOnSelector = (step: Step) => ruleOf(step.action).selector === "acts" && hasSelector(step);
 export const hasSelector = ({ selector }: Fields) => selector !== undefined && selector !== null;
 
-/** A text tells what is wrong with it. */
+/** The request in its checked form, or a text that tells what is wrong with it. */
 export function readRequest(asked: Fields): BrowserRequest | string {
   const steps = listOf(asked.steps);
   if (steps.length > MAX_STEPS) return `at most ${MAX_STEPS} steps per call`;

@@ -18,7 +18,7 @@ import { chooserOpenedBy, click, moveMouse, press, turnWheel, typeText } from ".
 import { linesWith } from "./tab/read-page.ts";
 import { type Answer, type PageElement, StepError, type TabSession } from "./tab/tab-session.ts";
 
-/** Each is tried with the element at another place of the view. */
+/** How often a click that missed its element is repeated, each time at another place of the view. */
 const MOST_MISSES = 4;
 const REPLACED_MS = 3000;
 const MAX_UPLOAD_FILES = 20;
@@ -32,7 +32,7 @@ const VIEWPORT = { least: 200, most: 3840, height: 900, phoneHeight: 844 };
 const MAX_VALUE_CHARS = 4000;
 const MAX_MATCHES = 25;
 
-/** All but the first step of a chat, which opens its tab. */
+/** Every action but `goto`, which may have to open the chat's tab first. */
 export type PageAction = Exclude<Action, "goto">;
 
 interface Doing {
@@ -46,7 +46,7 @@ interface Doing {
 
 type Run = (doing: Doing) => Promise<string | undefined>;
 
-/** Once the page has settled, the next step can see what this one did. */
+/** Waits after the step until the page has settled, so that the next step sees what this one did. */
 const settled =
   (run: Run): Run =>
   async (doing) => {
@@ -204,12 +204,15 @@ export async function runStep(
     try {
       return await run(await refOfSelector(tab, step));
     } catch (error) {
-      // Many a page puts a new element in the old one's place when it draws itself anew.
+      // Many pages replace their elements when they redraw. The selector then finds the new one.
       if (!(error instanceof GoneError) || Date.now() - since > REPLACED_MS) throw error;
     }
 }
 
-/** The file input for which the page asked to open a chooser, if it did. A click that missed the element is tried again. */
+/**
+ * Clicks the element, and tries again when the click missed it. Answers the file input for which the page
+ * then asked to open a chooser, if it did.
+ */
 async function clickOn(
   tab: TabSession,
   ref: string,
@@ -245,7 +248,7 @@ async function focusOn(tab: TabSession, ref: string): Promise<PageElement | null
   return element;
 }
 
-/** An editor has its own way with line breaks and blanks. */
+/** Compares without line breaks and blanks, which editors change. */
 function sameWords(held: string, text: string): boolean {
   const words = (one: string) => one.replaceAll(/\s+/g, "");
   return words(held) === words(text);

@@ -33,7 +33,7 @@ test("from the shell too, a yes for a site fills in its forms, and presses nothi
   const turn = pc.send("Fill it in");
   const cards = [await pc.decide("session"), await pc.decide("session")];
   given(await turn);
-  // What a page says travels by itself.
+  // `say` in a page is a request, which may arrive after the turn's end.
   await until(() => site.said.length > 2);
   const [here, there] = ["localhost", "127.0.0.1"].map((name) => new URL(site.url("/", name)).host);
   assert.deepEqual(

@@ -32,7 +32,7 @@ import { watchOperations } from "./watched-operations.ts";
 export { trackAppClick };
 
 const AWAY_SECONDS = 60;
-/** Each event knows its own time, so nothing depends on an early look. */
+/** How often the events of the agents' commands are collected. Each holds its time, so there is no hurry. */
 const COLLECT_MS = 30_000;
 
 export interface AnalyticsParts extends Services {
@@ -131,7 +131,7 @@ export function createAnalytics(parts: AnalyticsParts): AnalyticsDomain {
 
   function isActive(): boolean {
     if (others?.mainWindow.window()?.isFocused() !== true) return false;
-    // Where nobody can tell, the last input in our own pages decides.
+    // Where the system doesn't tell the idle time, the last input in the app's own pages decides.
     return (attempt(() => desktop.power.idleSeconds()) ?? 0) < AWAY_SECONDS;
   }
 

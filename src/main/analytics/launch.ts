@@ -19,7 +19,7 @@ export function trackFirstLaunchOnce({ app, analytics, flags }: LaunchFacts): vo
   analytics.track("app_first_launch", { appVersion: app.version, os: app.os, osVersion: app.osVersion() });
 }
 
-/** For the moment the first pane has loaded. Only a launch that got so far proves that an update was installed. */
+/** Called when the first pane has loaded. Only a launch that gets so far proves that an update is in. */
 export function recordUsableAnalyticsLaunch({ app, env, analytics, settings }: LaunchFacts): void {
   analytics.track("app_launched", {
     launch_reason: env.TAMSEL_LAUNCH_REASON ?? "user",

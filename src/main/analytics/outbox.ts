@@ -13,7 +13,7 @@ const MOST_IN_BATCH = 50;
 const WRITE_MS = 25;
 const SEND_MS = 5000;
 const LONGEST_PAUSE_MS = 300_000;
-/** So many refusals of one batch by a cloud that was reached, and its events are sent one by one. */
+/** After so many refusals of a batch by a cloud that was reached, its events are sent one by one. */
 const REFUSALS_BEFORE_SINGLES = 3;
 
 export interface QueuedEvent {
@@ -44,11 +44,11 @@ export class AnalyticsOutbox {
   readonly #parts: OutboxParts;
   #queue: QueuedEvent[] = [];
   readonly #ids = new Set<string>();
-  /** Writing the whole queue again for each event is cheap only because each event is put into words once. */
+  /** Each event as JSON. It is made only once, since every write holds the whole queue. */
   readonly #texts = new WeakMap<QueuedEvent, string>();
   #loaded: Promise<void> | undefined;
   #lastWrite: Promise<boolean> = Promise.resolve(true);
-  /** Asked for, and not begun: it will hold whatever is queued until then. */
+  /** A write that was asked for and has not begun. It will hold all that is queued by the time it begins. */
   #nextWrite: Promise<boolean> | undefined;
   #flushing: Promise<void> | undefined;
   #cancelWrite: CancelTimer | undefined;
@@ -199,7 +199,9 @@ export class AnalyticsOutbox {
     return text;
   }
 
-  /** The first write waits for it, so that no event of the last run is lost. The window never does. */
+  /**
+   * Reads the last run's events. The first write waits for them, so that none is lost. The window never does.
+   */
   #load(): Promise<void> {
     this.#loaded ??= this.#readStored();
     return this.#loaded;

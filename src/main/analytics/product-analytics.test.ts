@@ -18,7 +18,7 @@ function open() {
     events.push({ name, props, sessionId: sessionId ?? analytics.sessionId(), time: time ?? clock.now() });
     return true;
   });
-  /** Second by second, as the app does. */
+  /** Lets time pass with a tick for each second, as in the app. */
   async function passes(ms: number, isActive = true) {
     for (let at = 0; at < ms; at += 1000) {
       await clock.turn(1000);

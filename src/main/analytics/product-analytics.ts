@@ -30,14 +30,14 @@ export type EndReason = "idle" | "lock" | "signout" | "quit";
 export interface ProductAnalytics extends Analytics {
   /** The user has typed, pointed or spoken. */
   interaction(): void;
-  /** Once a second. `isActive`: the user looks at the window, and is not away from the computer. */
+  /** Called once a second. `isActive`: the user looks at the window, and is not away from the computer. */
   tick(isActive: boolean, isHidden: (terminal: string) => boolean): void;
   endSession(reason: EndReason): void;
-  /** -1 when none is open. */
+  /** The open session's id, or -1. */
   sessionId(): number;
   terminalInput(id: string): void;
   terminalEnded(id: string): void;
-  /** Once in each session for each feature. */
+  /** Counts that a feature was shown, once in each session. */
   featureShown(props: Fields): boolean;
 }
 
@@ -118,7 +118,7 @@ export function createProductAnalytics(
         checkpoint_index: open.index++,
         end_reason: reason,
       };
-      // A session ends where its use ended, however late that is noticed.
+      // A session ends a minute after its last input at most, however late that is noticed.
       track(
         "app_session_summary",
         props,
@@ -194,7 +194,7 @@ export function createProductAnalytics(
   };
 }
 
-/** What the user is here for. Only what they or their phone asked for counts. */
+/** Whether the event is what people use the app for, and was asked for by the user or their phone. */
 function isCoreAction(name: ProductEvent, props: Fields): boolean {
   const { trigger = "user" } = props;
   if (trigger !== "user" && trigger !== "phone") return false;

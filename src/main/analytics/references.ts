@@ -1,4 +1,4 @@
-/** Stands for a folder or a chat in an event. It differs on each computer, and nothing leads back from it. */
+/** Names a folder or a chat in events. It differs on each computer, and nothing leads back from it. */
 import { createHash } from "node:crypto";
 
 const MOST_KEPT = 500;

@@ -9,10 +9,10 @@ export interface SenderParts {
   deviceId(): string;
 }
 
-/** What a service answers when it looked at the events themselves and did not like them. */
+/** The status codes with which the service refuses the events themselves. */
 const REFUSALS = [400, 413, 422];
 
-/** An account's events travel with its own token, and those of nobody without one. */
+/** Events of an account are sent with its own token. Those from when nobody was signed in have none. */
 export function eventSender({ account, cloud, region, deviceId }: SenderParts): OutboxParts["send"] {
   return async (events, owner) => {
     if (account.isBeingDeleted()) return "later";
@@ -22,7 +22,7 @@ export function eventSender({ account, cloud, region, deviceId }: SenderParts): 
       const body = { deviceId: deviceId(), country: region(), events };
       const { accepted } = await cloud.cloudFetch("POST", "/events", { token: session?.accessToken, body });
       if (accepted === events.length) return "taken";
-      // A network's own sign-in page answers too, and names no number.
+      // The sign-in page of a public network answers too, but without this number.
       return typeof accepted === "number" ? "refused" : "later";
     } catch (error) {
       return REFUSALS.includes(statusOf(error)) ? "refused" : "later";

@@ -12,7 +12,7 @@ const MOST_AT_ONCE = 100;
 const DAY_MS = 86_400_000;
 const NAME = /^[\da-f-]{36}\.json$/i;
 
-/** What its commands can't know of a turn. */
+/** What an agent's command can't know of its turn. */
 export interface SpoolTurn {
   trigger: Turn["trigger"];
   sessionId: number;

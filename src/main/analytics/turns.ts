@@ -12,7 +12,10 @@ import type { Reference } from "./references.ts";
 type ToolCategory = EventOf<"product-tool">["tool"]["category"];
 
 const SHOWS_SKILL = /(?:^|\s)tamsel-skills\s+show\s/;
-/** The order differs from the engine's, which reads whole records: here an MCP tool that reads counts as reading. */
+/**
+ * The first match counts. The order differs from that in `engine/product-tools.ts`: here an MCP tool that
+ * reads counts as reading.
+ */
 const CATEGORIES: [RegExp, ToolCategory][] = [
   [/bash|shell|exec|command/, "shell"],
   [/read|search|glob|grep/, "file_read"],
@@ -65,7 +68,7 @@ class FollowedTurn {
   #retries = 0;
   #isAnswering = false;
   #hasOutput = false;
-  /** This CLI's own records tell of its tools, and tell more than its events. */
+  /** The CLI sends records of its tool calls. They tell more than its events, so those don't count. */
   #hasRecords = false;
 
   constructor(parts: TurnParts, turn: Turn) {
@@ -73,7 +76,7 @@ class FollowedTurn {
     this.#turn = turn;
   }
 
-  /** The model is settled only right before the agent starts. */
+  /** Called right before the agent starts, because the model is settled only then. */
   submitted(): undefined {
     if (this.#props) return;
     const { settings, trigger, request, chat, address, message } = this.#turn;

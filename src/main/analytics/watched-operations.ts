@@ -18,7 +18,10 @@ interface Rule {
   completed?: ProductEvent;
   failed?: ProductEvent;
   props?: Fields;
-  /** What the sent value says of a switch. It answers the stored value, so `false` is no failure. */
+  /**
+   * For a switch: the properties that follow from the sent value. Its operation answers the stored value, so
+   * `false` is no failure.
+   */
   setting?(sent: unknown): Fields;
 }
 

@@ -190,7 +190,7 @@ test("a copied project's chat and a fork keep what the first chat was given when
     [async () => zp.chatDeleteExchange(await exchange(chat)), true],
     [() => zp.chatDelete(chat), true],
     [async () => zp.chatDeleteExchange(await exchange(copied)), true],
-    // What it was forked from still names the file.
+    // The fork keeps the talk that it was forked from, and that still names the file.
     [async () => zp.chatDeleteExchange(await exchange(fork)), true],
     [() => zp.chatDelete(fork), false],
   ] as const) {

@@ -10,7 +10,7 @@ import type { Clock } from "../base/clock.ts";
 const PLAIN_NAME = /^[\x20-\x7e]+$/;
 const KEEP_MS = 24 * 60 * 60 * 1000;
 
-/** For any name, one that is safe on every disk and that a model writes as it stands. */
+/** Turns any name into one that is safe on every disk and that a model copies without a mistake. */
 export function plainName(name: string): string {
   const plain = name
     .replaceAll(/[^\w.-]/g, "-")
@@ -29,18 +29,19 @@ export function createDropFolder(folder: string, clock: Clock) {
   async function newPath(name: string): Promise<string> {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await sweep(folder, clock.now() - KEEP_MS);
-    // Two names in another script can have the same plain form.
+    // No stamp is used twice, since two names in another script can have the same plain form.
     lastStamp = Math.max(clock.now(), lastStamp + 1);
     return join(folder, `${lastStamp}-${plainName(name)}`);
   }
 
   return {
-    /** Whatever lies there is removed after a day. */
+    /** The path for a new file in the folder. The file is removed after a day. */
     newPath,
 
     /**
-     * A plain second name, through which an edit reaches the file itself. When only the folders are oddly named, the
-     * link is to the folder: then it holds for programs too that save by putting a new file in the old one's place.
+     * Gives a file a plain second name by a link, so that an edit reaches the file itself. When only its
+     * folders have odd names, the link is to its folder. It then also holds for programs that save by putting
+     * a new file in the old one's place.
      */
     async stage(source: string): Promise<string> {
       const file = await realpath(source);
@@ -49,7 +50,7 @@ export function createDropFolder(folder: string, clock: Clock) {
       const path = await newPath(name);
       if (PLAIN_NAME.test(name) && (await linked(dirname(file), path, "junction"))) return join(path, name);
       if (await linked(file, path, "file")) return path;
-      // Windows lets few users make such links.
+      // Windows lets few users make symbolic links, and a hard link needs the same disk. Else it is a copy.
       await link(file, path).catch(() => copyFile(file, path, constants.COPYFILE_EXCL));
       return path;
     },

@@ -5,7 +5,7 @@ import type { Pictures, Size } from "../../platform/desktop.ts";
 import { pngSize } from "../base/files/png-size.ts";
 import type { ImageBlock } from "../engine/index.ts";
 
-/** A model sees no more detail above it. */
+/** In pixels. A model sees no more detail in a larger picture. */
 const MAX_EDGE = 1568;
 const MAX_BYTES = 3.5 * 1024 * 1024;
 const MAX_READ_BYTES = 32 * 1024 * 1024;

@@ -35,7 +35,7 @@ const CANCELED = { ok: false, canceled: true } as const;
 
 export interface Attachments extends Domain {
   readonly participant: TurnParticipant;
-  /** The path of a new file that an agent is shown by it. The file lies there for a day. */
+  /** The path for a new file that an agent is to be shown. The file is removed after a day. */
   newDrop(name: string): Promise<string>;
 }
 
@@ -104,7 +104,7 @@ export function createAttachments(
     return picked !== null;
   }
 
-  /** Only a single picture is ever opened to the page, whatever a chat's file names. */
+  /** Lets the page load one picture, and nothing else that a chat's file may name. */
   async function pictureAddress(path: string): Promise<Answer<{ url: string }>> {
     if (!isImageFile(path) || !mayLookUp(path) || !(await stat(path)).isFile())
       return { ok: false, error: "That is not a picture." };
@@ -141,7 +141,7 @@ export function createAttachments(
       name: "attachments",
       begin(turn) {
         const { address, cli, message } = turn;
-        // The chat has the message once it is saved, also when its turn is stopped before it gets ready.
+        // A saved message keeps its files, also when its turn is stopped before `beforeSend`.
         const keep = () => void (turn.userRowId && kept.sent(address.chatId, message.attachments));
         turn.onDispose(keep);
         return {
@@ -161,7 +161,7 @@ export function createAttachments(
         return imagesFor(cli, attachments);
       },
       launch({ address, chat, settings, text }) {
-        // A Planner of OpenCode's is refused files outside its folders, also the user's own pasted words.
+        // In Planner, OpenCode reads only in folders that it is given. So those of attached files are added.
         if (cliOf(settings.choiceId) !== "opencode" || !isReadOnly(settings.mode)) return undefined;
         const { messages = [] } = chats.readChat(address) ?? {};
         const given = messages.flatMap((row) => (row.role === "user" && row.attachments) || []);

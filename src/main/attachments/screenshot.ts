@@ -9,7 +9,8 @@ const LINUX_PROGRAMS = {
   spectacle: ["--region", "--background", "--nonotify", "--output"],
   maim: ["--select"],
   scrot: ["--select"],
-  // While a part is picked with it, the whole screen stands still, with the menu that was fading. So it takes all, later.
+  // Picking a part with `import` freezes the screen, and the menu that was just closed would still be on it.
+  // So it takes the whole screen, after a pause.
   import: ["-silent", "-pause", "1", "-window", "root"],
 };
 

@@ -24,7 +24,7 @@ export function accountDiagnosticsOutbox(dataDir: string, user: User): string {
   return join(accountFolder(dataDir, user), "diagnostic-outbox");
 }
 
-/** The account's database, with its folder made. The path is answered even when the disk refused. */
+/** Makes the folder of the account's database. Answers the database's path, also when the disk refuses. */
 export function prepareAccountDb(dataDir: string, user: User, reportError: ReportError): string {
   const database = join(accountFolder(dataDir, user), "usage.db");
   try {
@@ -42,7 +42,8 @@ function inheritSharedDb(dataDir: string, account: string, database: string): vo
   const marker = join(dataDir, "account-db-migration.json");
   if (account === SIGNED_OUT || existsSync(database) || !existsSync(shared) || existsSync(marker)) return;
 
-  // Nothing gets its name before all is copied, and the database last: once it is there nothing is copied again.
+  // The copies get their names only once all are made, and the database gets its own last: as soon as it
+  // exists, nothing is copied again.
   const suffixes = ["-wal", "-shm", ""].filter(
     (suffix) => existsSync(shared + suffix) && !existsSync(database + suffix),
   );

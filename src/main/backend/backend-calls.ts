@@ -9,7 +9,7 @@ const QUICK_MS = 1500;
 export interface BackendCalls {
   /** A failed answer may carry the backend's own request to be restarted. */
   probeBackendHealth(): Promise<{ up: boolean; result: BackendResult }>;
-  /** Rejects when the backend can't say, which is no denial. */
+  /** Rejects when the backend can't tell. That doesn't mean that a permission was denied. */
   backendPermissionStatus(): Promise<{ accessibility: boolean }>;
   setBackendActive(active: boolean, reason?: PauseReason): Promise<BackendResult>;
   /** Sending the key again ends a hold in progress. */

@@ -22,7 +22,7 @@ export interface BackendChild {
   /** Undefined when the program could not be started. */
   readonly pid: number | undefined;
   readonly client: BackendClient;
-  /** By then every request has its answer. */
+  /** Resolves when the program has ended. By then every request has its answer. */
   readonly ended: Promise<BackendEnd>;
   /** False from the moment it is asked to end. */
   isAlive(): boolean;
@@ -46,7 +46,7 @@ export function startBackendChild(
   }
 
   const ended = new Promise<BackendEnd>((resolve) => {
-    // A signal that can't be sent is reported the same way, and then the program runs on.
+    // This event also reports a signal that couldn't be sent, and then the program still runs.
     child.on("error", (failure) => child.pid === undefined && resolve({ failure }));
     child.on("exit", (code, signal) =>
       resolve({ code, signal, uptimeMs: Math.max(0, clock.now() - startedAt) }),
@@ -63,7 +63,7 @@ export function startBackendChild(
     isAlive: () =>
       child.pid !== undefined && child.exitCode === null && child.signalCode === null && !child.killed,
     terminate(onKill) {
-      // Without a process of its own, a signal would go to the app's whole group.
+      // A child that never started has no process id. A signal to it would go to the app's own process group.
       if (child.pid === undefined || !child.kill("SIGTERM")) return false;
       cancelKill ??= clock.after(KILL_AFTER_MS, () => {
         onKill();

@@ -53,7 +53,7 @@ function builtProgram({ resourcesPath }: BackendLaunchFacts["app"]): Omit<Backen
   return { command: join(cwd, "zenpod-backend"), args: [], cwd };
 }
 
-/** A working copy that has the backend's source beside its build runs that. */
+/** In a working copy with the backend's source beside the build, the backend runs from that source. */
 function fromSource({
   os,
   isPackaged,

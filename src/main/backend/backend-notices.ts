@@ -1,11 +1,14 @@
-/** Notifications and never dialogs: these come while the computer may be asleep, and the retries must go on. */
+/**
+ * Tells the user about trouble with the backend. Only by notifications: a dialog would hold up the retries
+ * while nobody is at the computer.
+ */
 import type { DashboardView } from "../../common/contract/records/app.ts";
 import type { Notifications } from "../../platform/desktop.ts";
 
 export type OutageKind = "crash" | "audio";
 
 export interface BackendNotices {
-  /** Once for each outage. */
+  /** Tells the user only once for each outage. */
   notifyBackendDown(kind: OutageKind): void;
   outageEnded(): void;
   notifyRecordingInterrupted(): void;

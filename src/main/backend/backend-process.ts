@@ -39,7 +39,7 @@ export interface BackendProcess extends BackendCalls {
   ensureBackend(): void;
   /** Ends the child by plan, and the next follows at once. `message` is what the pages show meanwhile. */
   restartBackend(message?: string, reason?: string): void;
-  /** Ends the child and resolves when it is gone. It only stays away while the app quits or it may not run. */
+  /** Ends the child and resolves when it is gone. Another follows, unless the app quits or it may not run. */
   stopBackend(): Promise<void>;
   /** Null between a child's end and the next start. */
   child(): RunningChild | null;
@@ -68,7 +68,7 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
     child?.client.request(...call) ?? unreachableAnswer("no backend");
   const calls = createBackendCalls(backendRequest);
 
-  // Here and not in the poll: the watchdog may find a slow starter healthy after the poll has given up.
+  // Not done by the poll: the watchdog may find a slow child healthy after the poll has given up.
   status.onChange((now) => {
     if (now === "error") events.forgetActivity();
     if (now !== "ready") return;
@@ -137,7 +137,7 @@ export function createBackendProcess(parts: BackendProcessParts): BackendProcess
     child = null;
     cancelPoll?.();
     events.forgetActivity();
-    // Whoever is in a call looks at the call, and would find out only after it.
+    // Users in a call look at the call, and would notice only afterwards that its recording has ended.
     if (meetingRecordingId !== null && !parts.isQuitting()) notices.notifyRecordingInterrupted();
 
     if ("failure" in end) {

@@ -46,7 +46,7 @@ export interface BackendSupervisor
   reapplyBackendGates(): Promise<void>;
   /** After a sign-in or a sign-out: each account has its own database. */
   restartBackendForAccountChange(): void;
-  /** Only a running backend can say what it may do. Returns whether it became ready in time. */
+  /** Waits for the backend, since only a running one knows its permissions. False when it took too long. */
   waitForBackendPermissionCheck(timeoutMs?: number): Promise<boolean>;
 }
 

@@ -175,7 +175,7 @@ test("while the user is long away the microphone is opened again every five minu
   await start();
   let idleMinutes = 0;
   wake(backend, () => idleMinutes * 60);
-  // The watchdog alone, without the heartbeats of twenty minutes.
+  // Only the watchdog runs, and the test calls it. So twenty minutes need no heartbeats.
   const minutely = t.mock.method(clock, "every", () => () => {});
   backend.startWatch();
   const watchdog = minutely.mock.calls.find(({ arguments: [ms] }) => ms === 60_000)!.arguments[1]!;

@@ -31,7 +31,7 @@ export interface BackendWatchParts {
   events: Pick<BackendEvents, "activity">;
   /** Tells a healthy backend again whether it may listen. */
   reapplyGates(): Promise<void>;
-  /** False for somebody who has declined dictation: then nothing here opens it. */
+  /** False when the user has declined dictation. Then the microphone is never opened again here. */
   mayUseMicrophone(): boolean;
   isQuitting(): boolean;
 }
@@ -64,7 +64,7 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
 
   async function monitorBackendHealth(): Promise<void> {
     if ((await process.probeBackendHealth()).up) await acceptAsHealthy(takeIdleRefresh());
-    // A backend that is starting belongs to the readiness poll.
+    // While the backend is still starting, the readiness poll watches it.
     else if (status.current() !== "starting") await recoverBackend("watchdog health check");
   }
 
@@ -83,7 +83,8 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
   async function recoverBackend(reason: string, refreshAudio?: "user" | "background"): Promise<void> {
     if (isQuitting()) return;
     if (isRecent(clock, lastRecoveryAt, RECOVERY_DEBOUNCE_MS)) {
-      // The heartbeat check may notice a sleep before the wake is told, and it leaves the microphone as it is.
+      // After a sleep, the heartbeat check may come here before the wake does. It leaves the microphone as it
+      // is, so the wake has to open it.
       if (!refreshAudio || hasOpenedMicrophone || status.current() !== "ready") return;
       hasOpenedMicrophone = true;
       return openMicrophone(refreshAudio);
@@ -112,7 +113,7 @@ export function createBackendWatch(parts: BackendWatchParts): BackendWatch {
     const suspect = process.child();
     status.showRecovering(reason);
     await sleep(clock, BACKEND_HEARTBEAT_CONFIRM_MS);
-    // A successor that is still starting has sent no heartbeat either, and must not be taken for the one that stalled.
+    // A new child that is still starting has no heartbeat either. It must not be taken for the stalled one.
     const isOver = () => isQuitting() || process.child() !== suspect;
     if (isOver()) return;
 

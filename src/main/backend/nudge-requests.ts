@@ -22,7 +22,7 @@ interface NudgeRequestParts {
   /** Null where the backend keeps the switches. */
   file: string | null;
   report: ReportError;
-  /** Hears what each answer says of them, whoever asked. */
+  /** Called with the switches that an answer names, whoever has asked. */
   heard(switches: Partial<NotificationSwitches>): void;
 }
 

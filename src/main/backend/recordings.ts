@@ -18,7 +18,7 @@ export function registerRecordings(registry: PageRegistry, { files, folder }: Re
       const [file, own] = await Promise.all([realpath(path), realpath(folder())]);
       if (file.startsWith(own + sep)) return { ok: true, url: files.allow(file) };
     } catch {
-      // It is gone.
+      // The recording is gone.
     }
     return { ok: false, error: "This recording can't be played." };
   });

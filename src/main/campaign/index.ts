@@ -52,7 +52,7 @@ export function createCampaign(host: Host, needs: CampaignNeeds): Domain {
       backend.activity().modelDownloadInProgress,
   });
 
-  /** Bundles lie in their account's folder, and another's are never sent with this one's token. */
+  /** Each account has its own folder of bundles. Only those of the signed-in one are sent. */
   const followAccount = () =>
     uploader.setFolder(accountDiagnosticsOutbox(host.dataDir, account.currentUser()));
 
@@ -62,7 +62,7 @@ export function createCampaign(host: Host, needs: CampaignNeeds): Domain {
   }
 
   async function apply(campaign: Fields): Promise<void> {
-    // First, since a change of account ends its campaign.
+    // This comes first, because it ends the present campaign when the account has changed.
     followAccount();
     uploader.setCampaign(campaign);
     await backend.backendRequest("POST", "/api/diagnostics/config", backendConfig(campaign), 2000);
@@ -113,7 +113,7 @@ export function createCampaign(host: Host, needs: CampaignNeeds): Domain {
     };
   }
 
-  /** A download that another copy of the app began is told by no event. */
+  /** Asks for a model download that another copy of the app has begun, since no event tells of it. */
   async function lookForDownload(): Promise<void> {
     if (!uploader.isActive() || backend.status.current() !== "ready") return;
     const answer = await backend
@@ -128,7 +128,7 @@ export function createCampaign(host: Host, needs: CampaignNeeds): Domain {
     backend.status.onChange((status) => {
       if (status === "ready") void sync();
     });
-    // The backend program has been told, and a timer would wake the computer for nothing.
+    // `sync` tells the backend program that no campaign runs. A timer would wake the computer for nothing.
     if (!isReleased) return;
 
     backend.onEvent((event) => {

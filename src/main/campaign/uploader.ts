@@ -61,7 +61,7 @@ export function campaignFrom(sent: unknown, now: number): Campaign {
 export function createUploader(parts: UploaderParts) {
   const { clock, log } = parts;
   const retries = new Map<string, { attempts: number; nextAttemptAt: number }>();
-  /** A bundle that can't be deleted would else be offered again every second. */
+  /** The bundles that were sent. One that can't be deleted would else be sent again every second. */
   const finished = new Set<string>();
   let campaign = campaignFrom(null, 0);
   let folder = "";
@@ -73,7 +73,7 @@ export function createUploader(parts: UploaderParts) {
   const canUpload = () =>
     isActive() && !parts.isBlocked() && parts.isPipelineIdle() && parts.idleSeconds() >= campaign.idleSeconds;
 
-  /** False when nothing was being sent. */
+  /** Ends the upload at work. False when there was none. */
   function abort(): boolean {
     running?.abort.abort();
     return running !== undefined;
@@ -122,7 +122,7 @@ export function createUploader(parts: UploaderParts) {
     isActive,
     abort,
     tick,
-    /** Another folder is another account's, which nobody has asked to take part. */
+    /** Another folder means another account, which was not asked to take part. So the campaign ends. */
     setFolder(next: string): void {
       const path = next && resolve(next);
       if (path === folder) return;
@@ -143,7 +143,7 @@ export function createUploader(parts: UploaderParts) {
   };
 }
 
-/** Oldest first. Until both files are there, a bundle is none. */
+/** The folder's bundles, the oldest first. A bundle counts only when both of its files are there. */
 async function bundlesIn(folder: string): Promise<Bundle[]> {
   const found: Bundle[] = [];
   for (const name of await readdir(folder).catch(() => [])) {

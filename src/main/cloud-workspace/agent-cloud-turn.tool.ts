@@ -24,7 +24,7 @@ async function runTurn() {
   const engine = createHeadlessEngine({
     shell,
     models: createAgentModels({ clock }),
-    // It is asked for only below full access, which no turn in the cloud has.
+    // The data folder is needed only below full access, and turns in the cloud always have full access.
     dataDir: "",
     clock,
     ownership,

@@ -16,7 +16,7 @@ import type { CloudRequestRecord, CloudWorkerConfig } from "./requests.ts";
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
 const DEFAULT_OUTPUT_BYTES = 16 * 1024 * 1024;
 const LIMIT_REACHED = "Cloud output reached its saved-output limit. Request status is still recorded.";
-/** The worker goes by these, so a short secret that happens to stand in one must not spoil it. */
+/** The worker reads these fields itself. They are not masked: a short secret could stand in one by chance. */
 const OWN_FIELDS = new Set(["kind", "id", "requestId", "chatId", "status", "fingerprint", "stream"]);
 
 export type CloudNews =

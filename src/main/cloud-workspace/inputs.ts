@@ -4,7 +4,7 @@ import { type Fields, isFields, parseJson } from "../../common/rules/loose-json.
 /** The exit code of a runner that was stopped. */
 export const STOPPED_CODE = 143;
 
-/** Null as soon as there is more. The stream stays open, so that a refusal can still be answered. */
+/** The stream's text, or null once it is too long. It stays open, so that a refusal can be answered. */
 export function readAtMost(stream: Readable, maxBytes: number): Promise<string | null> {
   return new Promise((resolve, reject) => {
     const pieces: Buffer[] = [];

@@ -44,7 +44,7 @@ export async function runRequest(
 async function runShell(parts: RunParts, requestId: string, command: string): Promise<number | null> {
   const child = startRunner(parts, "command", { command });
   for (const stream of ["stdout", "stderr"] as const) {
-    // A secret may be cut in two by the edge of a piece.
+    // A secret may be split between two pieces of the output.
     const masker = parts.redact.stream();
     const save = (text: string) => {
       for (let at = 0; at < text.length; at += PIECE_CHARS)
@@ -77,7 +77,7 @@ async function runTurn(parts: RunParts, request: Extract<CloudRequest, { kind: "
     if (message.type !== "event" || !isFields(message.event)) return;
     let event = message.event as AgentEvent;
     if (event.kind === "delta") event = { ...event, text: maskers[event.channel].push(event.text) };
-    // The whole block holds what its pieces held back.
+    // The masker may still hold back the end of the last piece. It is dropped, since the whole block has it.
     if (event.kind === "text" || event.kind === "thinking") maskers[event.kind].flush();
     log.append({ kind: "agent", requestId: request.id, event });
   }

@@ -32,7 +32,7 @@ export interface CloudRequestRecord extends Pick<CloudRequest, "id" | "chatId" |
   result?: object;
 }
 
-/** Only the message of one of these ever reaches the caller. */
+/** The only kind of error whose message reaches the caller. */
 export class HttpRefusal extends Error {
   readonly status: number;
 

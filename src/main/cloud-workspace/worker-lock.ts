@@ -12,7 +12,7 @@ export function lockWorker(stateDir: string): () => void {
     const lock = fieldsOf(found.state === "read" && found.value);
     const pid = numberOf(lock.pid);
     if (!Number.isInteger(pid) || pid < 1) throw new Error("Invalid worker lock.");
-    // A workspace that starts again hands out the same process ids, often that very one to the new worker.
+    // A restarted workspace gives out the same process ids again, often the old worker's to the new worker.
     const isAnother = pid === process.pid || (lock.started && lock.started !== processStart(pid));
     if (!isAnother && isThere(pid)) throw new Error("A cloud worker is already running.");
     rmSync(file);

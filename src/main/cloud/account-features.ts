@@ -10,10 +10,10 @@ import { readJsonFile, writeWhole } from "../base/files/whole-file.ts";
 import { attempt } from "../base/thrown.ts";
 
 export interface FeatureCache {
-  /** Null until the cloud has named them for whoever is signed in now. */
+  /** Null until the cloud has named the features of the account that is signed in now. */
   getFeatures(): AccountFeatures | null;
   store(features: AccountFeatures): void;
-  /** For a change of account. */
+  /** Called when the account changes. */
   resetCaches(): void;
   readonly onFeaturesChanged: Listen<[]>;
 }

@@ -54,7 +54,7 @@ test("a locked secret store signs nobody out, and a session that begins meanwhil
   secrets.locked = true;
   const later = launch();
   assert.deepEqual([later.auth.currentUser()?.email, await later.auth.getValidSession()], [ADA.email, null]);
-  // Which decides between the dashboard and the sign-in screen, at the launch and every hour.
+  // These answers decide between the dashboard and the sign-in screen, at the launch and every hour.
   assert.deepEqual([await later.account.isSignedIn(), await later.account.syncUsage()], [true, true]);
   const opened = Promise.withResolvers<void>();
   secrets.opening = opened.promise;

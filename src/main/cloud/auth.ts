@@ -10,8 +10,8 @@ type SignedIn = Promise<AccountUser | null>;
 export interface Auth
   extends Pick<SessionKeeper, "getValidSession" | "refreshSession" | "isAuthenticated" | "currentUser"> {
   /**
-   * Only sends a code. The account exists once `verifyEmail` has taken it. A service that can't send one answers with it;
-   * otherwise it is empty.
+   * Only has a code sent. The account exists once `verifyEmail` has taken that code. Answers the code itself
+   * when the service can't send mail, else an empty text.
    */
   signupEmail(email: string, password: string, name: string): Promise<string>;
   verifyEmail(email: string, code: string): SignedIn;

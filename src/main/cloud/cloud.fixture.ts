@@ -9,11 +9,11 @@ export const ADA = { email: "ada@example.com", name: "Ada", password: "analytica
 export const GRACE = { email: "grace@example.com", name: "Grace", password: "a bug in relay 70" };
 export const HOUR_MS = 3_600_000;
 
-/** Hides a text from a search of the file, and asks no system for a key. */
+/** A secret store that only scrambles a text, so that a search of the file doesn't find it. */
 export function fakeSecrets() {
   const secrets = {
     locked: false,
-    /** Its user is being asked. */
+    /** Pending while the store asks its user to open it. */
     opening: undefined as Promise<void> | undefined,
     isLocked: () => secrets.locked,
     unlock: async () => !secrets.locked,

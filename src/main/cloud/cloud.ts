@@ -44,11 +44,11 @@ export interface Cloud extends Domain, Catalogs {
   readonly auth: Auth;
   /** The user's sign-in, as the host gives it to the domains. */
   readonly account: Account;
-  /** Forgets what is held of the account before. */
+  /** Forgets what is held in memory of the previous account. */
   resetCaches(): void;
   /** Counts an event into the signed-in account's hours. The event itself is not sent. */
   countHourly(event: string, props?: Record<string, unknown>): void;
-  /** For what no event tells. Its owner is the account's `sub`. */
+  /** For counts that no event tells of. Their owner is the account's `sub`. */
   readonly hourly: Pick<HourlyUsage, "add" | "setSnapshot">;
   /** The domains that know the days' counts are made after this one. */
   setUsageSources(sources: UsageSources): void;

@@ -20,7 +20,7 @@ export interface CloudDeletion {
   readonly receipts: DeletionReceipts;
   /** From now until this session ends, nothing new is started for the account. */
   begin(): void;
-  /** For a deletion that has failed before the cloud did anything: the account goes on as before. */
+  /** Called when a deletion has failed before the cloud did anything. The account goes on as before. */
   end(): void;
   isActive(): boolean;
   /** Resolves when the receipt says that the account is gone. Rejects with a sentence for the user. */
@@ -57,7 +57,7 @@ export function createCloudDeletion(parts: {
       if (receipt?.cloudAsked && !receipt.failed) receipts.note(sub, { cloudDeleted: true });
     }),
   );
-  // An account that signs in is alive, whatever was believed, and its user wants it.
+  // An account that signs in still exists and is wanted, whatever its receipt says.
   session.onBegun(({ sub }) => quietly(() => receipts.remove(sub)));
 
   async function deleteAccount(userId: string): Promise<void> {

@@ -69,7 +69,7 @@ export function abortError(): Error {
   return Object.assign(new Error("request aborted"), { name: "AbortError" });
 }
 
-/** 0 for a failure that no answer came with. */
+/** The status of the answer, or 0 for a failure without one. */
 export function statusOf(error: unknown): number {
   return error instanceof HttpError ? error.status : 0;
 }

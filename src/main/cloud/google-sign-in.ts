@@ -51,8 +51,8 @@ function consentAddress(google: CloudConfig["google"], state: string): string {
 }
 
 /**
- * The address that a browser is started with can be read by everybody on the computer, so it names the sign-in by this.
- * Only who knows the secret itself may fetch the tokens.
+ * The name of a sign-in in the browser's address. Everybody on the computer can read that address, so it
+ * holds only a hash of the secret with which the app fetches the tokens.
  */
 export function stateOf(secret: string): string {
   return createHash("sha256").update(secret).digest().subarray(0, STATE_BYTES).toString("base64url");

@@ -43,7 +43,7 @@ const EVENT_COUNTS: Record<string, [group: string, fields: Record<string, 1 | st
   local_memory_question_completed: ["memory", { questions: 1 }],
 };
 
-/** The property's value is the key that gains one. */
+/** For each event, the property whose value names the count that gains one. */
 const EVENT_MAPS: Record<string, [group: string, field: string, property: string]> = {
   screen_viewed: ["app", "screensViewed", "screen"],
   agent_turn_completed: ["agents", "turnsByCli", "cli"],
@@ -123,7 +123,7 @@ export class HourlyUsage {
       .map(([hour, { rev, data }]) => ({ hour, rev, record: { hour, ...mapValues(data, publicGroup) } }));
   }
 
-  /** It is the revision that was sent which counts as taken, so what was added meanwhile goes next time. */
+  /** Marks the revisions that were sent as taken. What was counted in the meantime goes next time. */
   accepted(owner: string, sent: PendingHour[], acceptedHours: unknown): void {
     if (!Array.isArray(acceptedHours)) return;
     for (const { hour, rev } of sent) {

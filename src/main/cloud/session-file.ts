@@ -61,7 +61,8 @@ export function openSessionFile({ dataDir, secrets, log }: SessionFileParts): Se
     persist({ accessToken, refreshToken, ...rest }) {
       try {
         const tokens = { accessToken, refreshToken };
-        // The next renewal encrypts them. Until then the file's rights protect them, or the next start would know nobody.
+        // While the store is locked, the tokens are saved as they are: without them the next start would know
+        // nobody. The file's rights protect them until the next renewal encrypts them.
         const stored = secrets.isLocked() ? tokens : { tokens: secrets.encrypt(JSON.stringify(tokens)) };
         writeWhole(file, JSON.stringify({ ...rest, ...stored }), { ownerOnly: true });
         removeLegacyFile();
@@ -75,7 +76,7 @@ export function openSessionFile({ dataDir, secrets, log }: SessionFileParts): Se
     unlock: secrets.unlockQuietly,
 
     clear() {
-      // In place, which works in a folder that refuses the removal: an empty record signs nobody in.
+      // The file is emptied first, since its folder may refuse the removal. An empty record signs nobody in.
       attempt(() => writeFileSync(file, "{}", { mode: 0o600 }));
       attempt(() => rmSync(file));
       removeLegacyFile();

@@ -14,25 +14,25 @@ const DEFAULT_LIFE_S = 3600;
 
 export interface SessionKeeper {
   /**
-   * Renewed first when it is due. A cloud out of reach leaves it as it is: being offline signs nobody out. It waits for a
-   * slow secret store, and is null while that is locked.
+   * The session, renewed first when that is due. While the cloud is out of reach it stays as it is: being
+   * offline signs nobody out. Waits for a slow secret store, and answers null while the store is locked.
    */
   getValidSession(): Promise<AuthSession | null>;
-  /** Null when it is due for renewal. */
+  /** The session, or null when it is due for renewal. */
   freshSession(): AuthSession | null;
   /** One renewal is in flight at a time. Answers whatever session holds afterwards; null when none can be renewed. */
   refreshSession(): Promise<AuthSession | null>;
-  /** These two don't look at the expiry. */
+  /** `isAuthenticated` and `currentUser` don't look at the session's expiry. */
   isAuthenticated(): boolean;
   currentUser(): AccountUser | null;
-  /** Somebody is signed in, and the tokens can be had once the system's secret store is open. */
+  /** Whether a user is signed in whose tokens can't be read before the system's secret store is open. */
   isLocked(): boolean;
   /** Changes when a session begins or ends, and not with a renewal. */
   sessionNumber(): number;
   /** Takes nothing over from the session before, which may have been someone else's. */
   begin(tokens: Fields): void;
   end(): void;
-  /** For the quit: begins no more renewals, and resolves when the one under way has been stored. */
+  /** Called at the quit. Begins no more renewals, and resolves when the one under way has been stored. */
   close(): Promise<void>;
   readonly onBegun: Listen<[user: AccountUser]>;
   /** The cloud has refused to renew this user's session, which ends right afterwards. */
@@ -53,7 +53,11 @@ export function createSessionKeeper(parts: {
   const begun = new Signal<[AccountUser]>();
   const refused = new Signal<[AccountUser]>();
 
-  /** A locked secret store keeps the tokens from it for a while, but not who it is. After a sign-out the file is not asked again: a disk that refused to clear it must not undo that. */
+  /**
+   * The session of the last run is read again until its tokens are there, which a locked secret store keeps
+   * back for a while. After a sign-out the file is not read again: if the disk refused to clear it, that
+   * would undo the sign-out.
+   */
   function current(): AuthSession | null {
     if (number === 0 && !session?.accessToken) session = file.load() ?? session;
     return session;
@@ -88,7 +92,7 @@ export function createSessionKeeper(parts: {
   async function renew(held: AuthSession): Promise<void> {
     try {
       const tokens = await apiPost("/auth/refresh", { refreshToken: held.refreshToken });
-      // A network's own sign-in page answers 200 too.
+      // The sign-in page of a public network answers 200 too, but without tokens.
       if (session === held && tokens.accessToken) store(tokens, held);
     } catch (error) {
       if (session !== held || statusOf(error) !== 401) return;
@@ -132,7 +136,7 @@ export function createSessionKeeper(parts: {
       // A renewal whose answer is not stored has spent the refresh token, and the next start would be signed out.
       isClosed = true;
       await renewal?.done;
-      // A disk that was full when it was renewed may have room by now.
+      // A disk that was full when the session was renewed may have room by now.
       if (session && !isSaved) isSaved = file.persist(session);
     },
     onBegun: begun.listen,

@@ -60,12 +60,12 @@ export async function syncUsage(parts: UsageSyncParts): Promise<boolean> {
   return session.isAuthenticated();
 }
 
-/** For the quit, which doesn't wait for it: what doesn't go is on disk for the next launch. Never rejects. */
+/** Called at the quit, which doesn't wait. What isn't sent is on disk for the next launch. Never rejects. */
 export async function flushHourlyUsage(parts: UsageSyncParts): Promise<void> {
   const { hourly, session } = parts;
   hourly.persist();
   if (parts.isBeingDeleted() || hourly.pending(session.currentUser()?.sub ?? "").length === 0) return;
-  // The app may end before a renewal's answer is stored, and its refresh token would be spent.
+  // No renewal here: the app may end before the answer is stored, and then the refresh token would be spent.
   const held = session.freshSession();
   if (held) await send(parts, held, [], LAST_SEND_MS).catch(() => {});
   hourly.persist();

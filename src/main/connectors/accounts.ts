@@ -50,7 +50,7 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
     return row;
   }
 
-  /** Throws when the account was disconnected meanwhile. */
+  /** Changes an account's row. Throws when the account was disconnected in the meantime. */
   function update({ id, ownerId }: ConnectionRow, change: Partial<ConnectionRow>): ConnectionRow {
     const updated = store.update(({ connections }) => {
       const found = connections.find((one) => one.id === id && one.ownerId === ownerId);
@@ -61,7 +61,7 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
     return updated;
   }
 
-  /** Never throws. What can't be saved, the next call finds out again. */
+  /** Saves an account's trouble. Never throws: trouble that can't be saved is met again by the next call. */
   function note(row: ConnectionRow, trouble: Partial<ConnectionRow>): void {
     try {
       if (find(row.id)) update(row, trouble);
@@ -70,7 +70,7 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
 
   const expire = (row: ConnectionRow) => note(row, { status: "expired" });
 
-  /** The user gives them by signing in again. Until then the account does whatever needs none of them. */
+  /** The user gives these rights by signing in again. Until then the account does what needs none of them. */
   function wantRights(row: ConnectionRow, scopes: readonly string[]): void {
     note(row, { wantsRights: true, scopes: [...new Set([...row.scopes, ...scopes])] });
   }
@@ -136,7 +136,7 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
     if (!hasChat({ repoPath, chatId })) throw new PlainError("That chat is gone.");
     const isOfChat = (one: ChatRow) =>
       one.ownerId === owner && one.projectId === projectId && one.chatId === chatId;
-    // Every run of a schedule asks for this, mostly with no account at all.
+    // Every run of a schedule comes here, mostly without any account. Then nothing needs to be written.
     if (ids.length === 0 && !store.read().chats.some(isOfChat)) return ids;
     store.update((content) => {
       const others = content.chats.filter((one) => !isOfChat(one));
@@ -147,7 +147,7 @@ export function createAccounts({ store, account, hasChat, changed }: AccountsPar
     return ids;
   }
 
-  /** For everyone's rows: a folder moves and goes whoever is signed in. */
+  /** Changes the rows of all users, since a folder is moved or deleted for all of them. */
   function changeProjects(change: <Row extends ProjectRow>(rows: Row[]) => Row[]): void {
     const { access, chats } = store.read();
     if (access.length + chats.length === 0) return;

@@ -25,7 +25,7 @@ export function createAppStatuses({
     if (status === "expired") accounts.expire(row);
   }
 
-  /** Never rejects, and doesn't wait long: without an answer, what is known stands. */
+  /** Asks the cloud for the accounts' statuses. Never rejects, and without an answer in time they stay. */
   async function check(rows: ConnectionRow[]): Promise<void> {
     const open = rows.filter((row) => !isServer(row) && row.status === "connected");
     await within(clock, WAIT_MS, Promise.allSettled(open.map(checkOne)), undefined);
@@ -34,7 +34,7 @@ export function createAppStatuses({
   return {
     check: (connectionIds: readonly string[]) =>
       check(accounts.list().filter(({ id }) => connectionIds.includes(id))),
-    /** For the screen, which is drawn again when one has changed. */
+    /** Called for the Connectors screen, which is drawn again when a status has changed. */
     checkAll(): void {
       if (clock.steady() - checkedAllAt < SCREEN_EVERY_MS) return;
       checkedAllAt = clock.steady();

@@ -7,7 +7,7 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 
 interface RunningTurn {
   ownerId: string;
-  /** The turn only reads and plans by now. */
+  /** Whether the turn may only read and plan at this moment. */
   readsOnly(): boolean;
   /** The accounts that came with the message. Null when it named none at all, as one from the phone. */
   named: ReadonlySet<unknown> | null;
@@ -23,7 +23,7 @@ export function createChatAccess() {
   const running = new Map<string, RunningTurn>();
 
   return {
-    /** Empty for a chat that has none. */
+    /** The chat's key, or empty when it has none. */
     heldKey: (chat: ChatAddress) => keys.get(nameOf(chat)) ?? "",
 
     keyOf(chat: ChatAddress): string {
@@ -35,7 +35,7 @@ export function createChatAccess() {
 
     chatOf: (key: unknown) => (typeof key === "string" ? chats.get(key) : undefined),
 
-    /** Returns what ends the turn's access. */
+    /** Returns the function that ends the turn's access. */
     begin(
       chat: ChatAddress,
       { named, ...facts }: Pick<RunningTurn, "ownerId" | "readsOnly"> & { named: readonly unknown[] | null },
@@ -47,7 +47,7 @@ export function createChatAccess() {
       };
     },
 
-    /** Returns what takes the grant back. */
+    /** Returns the function that takes the grant back. */
     grant(chat: ChatAddress, connectionIds: readonly string[]): () => void {
       const turn = running.get(nameOf(chat));
       if (turn) turn.granted = new Set(connectionIds);
@@ -67,7 +67,7 @@ export function createChatAccess() {
   };
 }
 
-/** Two copies of a project hold chats of the same ids. */
+/** Names the project too, because a copy of a project has chats with the same ids. */
 function nameOf({ repoPath, chatId }: ChatAddress): string {
   return JSON.stringify([repoPath, chatId]);
 }

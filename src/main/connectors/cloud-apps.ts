@@ -25,7 +25,7 @@ export function createCloudApps({ cloud, env }: { cloud: Pick<Cloud, "auth" | "c
   const baseUrl = connectorBase(cloud.config, env);
   const cloudFetch = createCloudFetch({ ...cloud.config.api, baseUrl });
 
-  /** A refused token is renewed once. Nothing else is sent twice: a mail must not go out two times. */
+  /** Sends a call again only when its token was refused, and then once: a mail must not go out twice. */
   async function ask(...[method, route, call]: Parameters<CloudFetch>) {
     const send = (token: string) => cloudFetch(method, ROUTES + route, { ...call, token });
     const session = await cloud.auth.getValidSession();
@@ -35,7 +35,7 @@ export function createCloudApps({ cloud, env }: { cloud: Pick<Cloud, "auth" | "c
     } catch (error) {
       if (statusOf(error) !== 401) throw error;
       const renewed = await cloud.auth.refreshSession();
-      // Ended from another computer, or with the account.
+      // The session was ended on another computer, or with its account.
       if (!renewed) throw new PlainError(SIGN_IN);
       if (renewed.accessToken === session.accessToken) throw error;
       return send(renewed.accessToken);

@@ -82,7 +82,7 @@ async function chatWith(pc: Awaited<ReturnType<typeof openConnectors>>, connecti
     const asked = await askApp(env.TAMSEL_MCP_SOCK ?? "", { ...asChat, ...sent }, LIMITS);
     return JSON.stringify(asked.ok ? asked.answer : asked);
   }
-  /** Without a list of ids, as from the phone. */
+  /** Runs the work in a turn. Without a list of ids its message names no accounts, as from the phone. */
   async function during(
     work: () => unknown,
     connectorConnectionIds?: string[],

@@ -1,9 +1,9 @@
 import { PlainError } from "../../common/rules/plain-error.ts";
 
-/** The account's sign-in no longer holds. */
+/** The account's sign-in is no longer valid. */
 export class SignedOutError extends Error {}
 
-/** The account's sign-in holds, but the server wants the user to allow more for what was asked. */
+/** The account's sign-in is valid, but the server wants the user to allow more for this call. */
 export class TooFewRights extends Error {
   readonly scopes: string[];
 
@@ -18,7 +18,7 @@ export class RefusedCall extends PlainError {}
 
 export const SIGN_IN = "Sign in to Tamsel.";
 
-/** For the log, which must hold no word of a provider: it may quote what it was sent. */
+/** Names a failure for the log, without a provider's own words, which may quote what it was sent. */
 export function kindOf(error: unknown): string {
   if (error instanceof PlainError && !(error instanceof RefusedCall)) return error.message;
   if (!(error instanceof Error)) return "unknown";

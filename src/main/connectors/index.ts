@@ -27,13 +27,16 @@ export interface Connectors extends Domain {
   readonly command: AgentCommand;
   readonly participant: TurnParticipant;
   readonly folderUser: FolderUser;
-  /** One for each id, in their order. Apps are asked whether they still take the sign-in. Rejects when the accounts can't be read, as with nobody signed in. */
+  /**
+   * The account of each id, in the order of the ids. The cloud is asked whether the apps still take their
+   * sign-ins. Rejects when the accounts can't be read, as when nobody is signed in.
+   */
   accountsFor(connectionIds: readonly string[]): Promise<AccountState[]>;
   /** The accounts that are turned on in the chat, whatever their status. Rejects as `accountsFor` does. */
   selectedForChat(chat: ChatAddress): Promise<ConnectorConnection[]>;
   /** Makes exactly these the chat's accounts, and returns them. The chat must be on disk. */
   selectForChat(chat: ChatAddress, connectionIds: readonly string[]): Promise<string[]>;
-  /** Read at most every ten minutes, unless it is forced. */
+  /** The calendars are read at most every ten minutes, unless `force` is set. */
   upcomingMeetings(how?: { force?: boolean }): Promise<UpcomingMeetings>;
   /** Takes every access back at once, also from turns that run. The accounts stay connected. */
   signOut(): Promise<void>;
@@ -46,7 +49,7 @@ export function createConnectors(host: Host, needs: ConnectorsNeeds): Connectors
   });
   const { load } = runtime;
   const storeFile = join(host.dataDir, "connectors", "accounts.json");
-  /** Most turns, and every start, of a user without accounts need none of it. */
+  /** Loads nothing for a user who has never connected an account. */
   const loadIfUsed = async () => (existsSync(storeFile) ? load() : undefined);
   const socket = createSocketServer(host, {
     name: "agent-connectors.sock",
@@ -65,7 +68,8 @@ export function createConnectors(host: Host, needs: ConnectorsNeeds): Connectors
       reads: () => true,
       olderNames: ["quenbar-connectors"],
       wrapperComment: ["Written by Tamsel. Uses accounts selected for the active chat turn."],
-      // The command itself has a key of its own, which works only while a turn runs. This socket is for the bridges.
+      // Only the bridges to MCP servers use this socket. The command itself has another one, with a key that
+      // works only while a turn runs.
       socket: {
         name: "agent-mcp.sock",
         label: "mcp",

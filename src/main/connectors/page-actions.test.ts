@@ -19,7 +19,7 @@ test("a network that swallows requests is not asked for the apps without end", a
     statuses: { checkAll() {} },
     analytics: { track() {} },
     log() {},
-    // As the open screen does.
+    // The open screen asks again after each change.
     changed: () => void handle({ action: "state" }),
     clock,
   } as unknown as PageActionsParts);

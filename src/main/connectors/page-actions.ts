@@ -24,7 +24,7 @@ import type { SignIns } from "./sign-ins.ts";
 import type { ConnectionRow } from "./store.ts";
 
 const CATALOGUE_MS = 10 * 60_000;
-/** The accounts on the screen don't wait longer for the apps. */
+/** How long the screen's accounts wait at most for the list of apps. */
 const CATALOGUE_WAIT_MS = 2000;
 const LONGEST_LABEL = 80;
 const SOMETHING_FAILED = "Sign in to Tamsel and reconnect the selected account if needed.";
@@ -61,7 +61,7 @@ export function createPageActions(parts: PageActionsParts) {
     reading = undefined;
   }
 
-  /** One that is merely old is shown while it is read again. */
+  /** Reads the list of apps again when it is old. The old one is shown until then. */
   async function refreshCatalogue(): Promise<void> {
     if (clock.steady() - catalogue.readAt < CATALOGUE_MS) return;
     const isFirst = catalogue.readAt < 0;
@@ -73,11 +73,11 @@ export function createPageActions(parts: PageActionsParts) {
       reading.then(() => true),
       false,
     );
-    // Pages that are told ask again, so the same failure is not told twice.
+    // Pages ask again after each change, so the same failure must not count as one.
     if (!inTime) void reading?.then(() => (error && catalogue.error === error) || changed());
   }
 
-  /** How many accounts of which app, and never a name that the user made up. */
+  /** Counts accounts and names their app, and never a name that the user made up. */
   function count(event: ProductEvent, facts: object): void {
     analytics.track(event, { ...facts, connection_count: accounts.list().length });
   }

@@ -13,7 +13,7 @@ const NOT_ALLOWED = {
 };
 
 interface ParticipantParts {
-  /** Nothing while no account was ever connected. */
+  /** Answers undefined while no account was ever connected. */
   load(): Promise<ConnectorRuntime | undefined>;
   /** The script that a CLI runs as an MCP server. */
   bridge: string;
@@ -43,7 +43,7 @@ export function connectorsParticipant({ load, bridge }: ParticipantParts): TurnP
 }
 
 function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
-  // A report that the app asks for by itself reaches no account.
+  // In a turn that the app starts for a report, the agent reaches no account.
   const named = turn.trigger === "background_continuation" ? [] : turn.request.connectorConnectionIds;
   let apps: string[] = [];
   let grant: ConnectorGrant | null = null;
@@ -64,7 +64,7 @@ function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
       note = given ? () => runtime.promptForTurn(given) : undefined;
     },
     brief: () => note?.().catch(() => NOT_PREPARED),
-    /** Nobody is there to notice that the agent had to do without one. */
+    /** Stops a scheduled run that lacks an account, since nobody is there to notice it. */
     objection: () =>
       turn.trigger === "schedule" && apps.length > (grant?.connectionIds.length ?? 0)
         ? NOT_ALLOWED[turn.request.origin === "schedule" ? "schedule" : "repeat"]

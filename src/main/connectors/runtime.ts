@@ -101,10 +101,10 @@ export function createConnectorRuntime(
     selectForChat: ({ repoPath, chatId }: ChatAddress, connectionIds: readonly string[]) =>
       accounts.select(repoPath, chatId, connectionIds),
 
-    /** From here to the end of the turn, its agent's calls can reach accounts. */
+    /** Lets the chat's agent reach accounts until the turn ends. Returns the function that ends this. */
     beginTurn(address: ChatAddress, turn: { connectionIds: unknown; readsOnly(): boolean }): () => void {
       const { connectionIds, readsOnly } = turn;
-      // A list that can't be read names nothing.
+      // A list in a wrong form names no account.
       const named = connectionIds === undefined ? null : listOf(connectionIds);
       const end = access.begin(address, { ownerId: accounts.ownerId(), named, readsOnly });
       return () => {
@@ -126,7 +126,7 @@ export function createConnectorRuntime(
     },
     promptForTurn: ({ connectionIds }: ConnectorGrant) => turnNote({ accounts, apps, clock }, connectionIds),
 
-    /** Sorted, since a CLI's process is kept only while they stay the same. */
+    /** The servers' names. Sorted, because a CLI's process is kept only while they stay the same. */
     async mcpServersForChat({ repoPath, chatId }: ChatAddress): Promise<string[]> {
       try {
         const selected = accounts.ownerId() ? await accounts.selectedFor(repoPath, chatId) : [];
@@ -140,7 +140,7 @@ export function createConnectorRuntime(
       }
     },
 
-    /** Only the key tells which chat asks. */
+    /** Answers `tamsel-connectors`. Only the key decides which chat is meant. */
     async commandAnswer(sent: unknown): Promise<object> {
       const { key, ...request } = fieldsOf(sent);
       return answered(async () => {

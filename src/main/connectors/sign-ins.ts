@@ -22,7 +22,7 @@ export interface SignInsParts {
   changed(): void;
 }
 
-/** What a sign-in finds out. */
+/** What a sign-in tells of the account. */
 type Found = Pick<ConnectionRow, "tools"> &
   Partial<Pick<ConnectionRow, "remoteId" | "address" | "secret" | "scopes" | "identity">>;
 
@@ -87,13 +87,13 @@ export function createSignIns(parts: SignInsParts) {
       for (;;) {
         await pause(signal);
         if (accounts.ownerId() !== owner) throw new PlainError(CANCELLED);
-        // A network that is away for a moment costs nothing.
+        // A failed look is repeated, so a short loss of the network does no harm.
         const found = await apps.connection(id, signal).catch(() => undefined);
         if (found?.status === "failed")
           throw new PlainError("The app did not let Tamsel in. Try again, and allow it there.");
         if (found?.status !== "connected") continue;
         const { displayName, scopes } = found;
-        // Without its tools the account is still connected: they are asked for again.
+        // An account whose tools can't be listed is connected all the same. They are asked for again later.
         const tools = await apps.tools(id).catch(() => []);
         return { found: { remoteId: id, tools, scopes, identity: { displayName } }, undo: abandon };
       }
@@ -159,7 +159,7 @@ export function createSignIns(parts: SignInsParts) {
     );
   }
 
-  /** The CLIs call the server's tools by this name, so it must be one of its own. */
+  /** Checks a new server's name. It must be unique, because the CLIs call the server's tools by it. */
   function freeName(name: string): string {
     if (!/^[\w-]{1,40}$/.test(name))
       throw new PlainError("Give the server a name of letters, digits, _ and -, such as notes.");
@@ -178,14 +178,14 @@ export function createSignIns(parts: SignInsParts) {
       : (signal: AbortSignal) => signInToApp(row.providerId.replace(/^composio:/, ""), signal);
     return attempt(row.name, signIn, (found) => {
       const [before, now] = [row.identity.displayName, found.identity?.displayName];
-      // Chats and schedules that use the account would go on with somebody else's.
+      // Otherwise chats and schedules that use this account would go on with somebody else's.
       if (before && now && before !== now)
         throw new PlainError(`You signed in as ${now}. Connect that as an account of its own.`);
       return renewed(row, found);
     });
   }
 
-  /** It keeps its id, by which chats and schedules know it. */
+  /** The account after a new sign-in. It keeps its id, by which chats and schedules know it. */
   function renewed(row: ConnectionRow, found: Found): ConnectionRow {
     const updated = accounts.update(row, {
       ...found,
@@ -194,14 +194,14 @@ export function createSignIns(parts: SignInsParts) {
       updatedAt: clock.now(),
     });
     servers.accountIsGone(row.id);
-    // The access before is of no more use, as far as the other side can be reached.
+    // The former access is ended, if the other side can be reached.
     const told = row.remoteId ? apps.disconnect(row.remoteId) : servers.revoke(row);
     told.catch(() => {});
     return updated;
   }
 
   function newRow(known: Found & Pick<ConnectionRow, "providerId" | "name">): Omit<ConnectionRow, "ownerId"> {
-    // Agents type it.
+    // The id is short and readable, because agents type it.
     const id = `${known.providerId.replace(/^.*:/, "").toLowerCase()}-${randomBytes(4).toString("hex")}`;
     const now = clock.now();
     return {
@@ -218,7 +218,7 @@ export function createSignIns(parts: SignInsParts) {
   }
 
   return {
-    /** What waits for the user's browser; empty when nothing does. */
+    /** The name of the account whose sign-in waits for the user's browser, or empty. */
     waitingFor: () => waiting?.name ?? "",
     cancel,
     reconnect,

@@ -21,7 +21,7 @@ export interface ConnectorTool {
 }
 
 interface OwnRow {
-  /** The `sub` of the user whose it is. */
+  /** The `sub` of the user to whom the row belongs. */
   ownerId: string;
 }
 
@@ -32,11 +32,11 @@ export interface ConnectionRow extends OwnRow, Pick<ConnectorConnection, "id" | 
   status: "connected" | "expired";
   wantsRights?: boolean;
   settings: { offTools: string[] };
-  /** Of a server, only what it has asked for since it was connected. */
+  /** An app's rights. Of a server, only those that it has asked for since it was connected. */
   scopes: string[];
   createdAt: number;
   updatedAt: number;
-  /** As they were when the account was connected. */
+  /** The account's tools, as they were when it was connected. */
   tools: ConnectorTool[];
   /** The cloud's own id, for an app. */
   remoteId?: string;
@@ -70,13 +70,13 @@ export type ConnectorStore = ReturnType<typeof openConnectorStore>;
 export function openConnectorStore({ filePath, log }: { filePath: string; log: Log }) {
   let held: { stamp: string; content: StoreContent } | undefined;
 
-  /** It changes with every write, also one by somebody else. */
+  /** A text that changes with every write of the file, also by another program. */
   function stampOf(): string {
     const found = statSync(filePath, { throwIfNoEntry: false });
     return found ? `${found.ino} ${found.mtimeMs} ${found.size}` : "";
   }
 
-  /** What it returns is not to be changed. */
+  /** The store's content, which callers must not change. */
   function read(): StoreContent {
     const stamp = stampOf();
     if (held?.stamp !== stamp) held = { stamp, content: load() };
@@ -91,7 +91,7 @@ export function openConnectorStore({ filePath, log }: { filePath: string; log: L
       found?.state === "read" && found.value,
     );
     if (version !== VERSION || ![connections, access, chats, operations].every(Array.isArray)) {
-      // What the disk refuses may be whole, and a newer Tamsel can read its own file.
+      // A file that the disk refused to read may be whole, and a newer Tamsel can read its own. Both stay.
       const isRefused = found?.state === "damaged" && codeOf(found.error) !== "";
       if (!isRefused && numberOf(version) <= VERSION) startAnew();
       throw new PlainError(STORE_UNAVAILABLE);
@@ -99,7 +99,7 @@ export function openConnectorStore({ filePath, log }: { filePath: string; log: L
     return { connections, access, chats, operations } as StoreContent;
   }
 
-  /** Who meets the damage is told that the accounts can't be read. The next call finds none, and may connect them again. */
+  /** Moves a damaged file aside. This call still fails, and the next one finds an empty store. */
   function startAnew(): void {
     try {
       log(`[connectors] the accounts could not be read, and are kept as ${setAside(filePath)}`);

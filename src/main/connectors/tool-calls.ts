@@ -89,7 +89,7 @@ export function createToolCalls({ accounts, access, apps, servers, analytics, lo
       );
     }
     const status = statusOf(error);
-    // What is wrong with its request, only the agent can mend.
+    // The agent hears what is wrong with its request, since only the agent can mend it.
     if (status >= 400 && status < 500 && error instanceof Error) return new PlainError(error.message);
     return new PlainError(
       `${fullName(row)} gave no answer. What you asked for may have been done all the same, so look before you try again.`,
@@ -135,7 +135,7 @@ export async function answerBridge(
 ): Promise<object> {
   const row = accounts.list().find((one) => isServer(one) && one.name === server);
   if (ask === "call") return { result: await calls.call(chat, row?.id, String(tool), fieldsOf(args)) };
-  // The list is told at any time: a CLI is started before its message is sent.
+  // The tools are listed also between turns, because a CLI may be started before its message is sent.
   const selected = await accounts.selectedFor(chat.repoPath, chat.chatId);
   return { tools: selected.filter(({ id }) => id === row?.id).flatMap(toolsOf) };
 }

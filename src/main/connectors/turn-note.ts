@@ -6,7 +6,7 @@ import type { ConnectionRow } from "./store.ts";
 import { toolsOf } from "./tool-calls.ts";
 
 const TOOLS_WAIT_MS = 2000;
-/** The command lists the others. */
+/** How many tools the note names. The command lists the others. */
 const MOST_TOOLS = 40;
 
 interface NoteParts {
@@ -37,7 +37,7 @@ function lineOf(row: ConnectionRow): string {
   return `${about} Tools: ${names.slice(0, MOST_TOOLS).join(", ")}${more}`;
 }
 
-/** The list may have failed to arrive when the account was connected. */
+/** Asks for an account's tools again, if the list didn't arrive when the account was connected. */
 async function withTools({ accounts, apps, clock }: NoteParts, row: ConnectionRow): Promise<ConnectionRow> {
   if (row.tools.length > 0 || row.status !== "connected") return row;
   const read = apps.tools(row.remoteId ?? "").then((tools) => accounts.update(row, { tools }));

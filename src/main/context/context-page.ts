@@ -84,7 +84,7 @@ Compact now in the Context popover to do it sooner.`,
   ];
 }
 
-/** The reports that the app sends in the user's role are not theirs. */
+/** Counts the user's own messages, without the reports that the app sends in the user's role. */
 function userTurns(messages: ChatRecord["messages"]): number {
   return messages.filter((message) => message.role === "user" && !isReport(message)).length;
 }

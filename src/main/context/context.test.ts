@@ -145,7 +145,7 @@ test("complaints are no notes: every writer is tried, the one that answered firs
   app.writer.play = (agent) => agent.tell({ kind: "text", text: "Not logged in · Please run /login" });
   await app.say("One", "Two");
   app.fill(150_000);
-  // Chosen for the next message, which is not sent yet.
+  // The user has chosen this agent for the next message, and has not sent it yet.
   app.chats.updateChat(app.chat, { coderChoiceId: CODEX });
   assert.equal(await app.compact(), "failed");
   app.chats.updateChat(app.chat, { coderChoiceId: OPUS });
@@ -213,7 +213,7 @@ test("no secret reaches a writer, a note, its page or the report", async (t) => 
   const app = await open(t);
   const { chat, zp } = app;
   const secret = "sk-0123456789abcdef";
-  // It is in the chat's rows, because it became a secret only afterwards.
+  // The chat's rows hold this value as it is, because it became a secret only afterwards.
   await app.say(`Sign in with ${secret}`, "Two", "Three");
   given(
     await zp.envSet({ worktreeId: "", repoPath: chat.repoPath, name: "KEY", value: secret, secret: true }),

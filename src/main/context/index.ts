@@ -43,7 +43,7 @@ export function createContext(host: Host, needs: KeeperNeeds): Context {
       const version = `${chat.contextNoteAt}`;
       const isNews = chat.contextNoteBy === BY_USER && knows.told["context-note"]?.[0] !== version;
       return {
-        // A thread that is handed the conversation has the note from there.
+        // A thread that gets a handover finds the note in it.
         brief: () => (note && isNews && knows.heardThrough ? editedNoteText(note.text) : undefined),
         told: () => [version],
       };
@@ -67,7 +67,7 @@ export function createContext(host: Host, needs: KeeperNeeds): Context {
     },
   };
 
-  /** The app answers it, alike for every CLI, and no turn is spent. */
+  /** Answers /context in the app itself, alike for every CLI. The agent has no turn for it. */
   async function runContextCommand(turn: Turn): Promise<TurnOutcome> {
     const { address, chat, cli, rows, stopped } = turn;
     const figures = cli === "claude" && chat.sessionId ? await claudeFigures(turn) : { native: null };
@@ -89,7 +89,7 @@ export function createContext(host: Host, needs: KeeperNeeds): Context {
     const native = read.ok ? parseClaudeContextMarkdown(read.markdown) : null;
     if (native) return { native };
     if (read.ok) return { native, nativeError: "Claude answered in a shape Tamsel could not read." };
-    // Claude's own words for it name a command of its terminal.
+    // When signed out, Claude's own words name a command of its terminal, so the user reads the app's.
     return { native, nativeError: looksSignedOut(read.error) ? signedOutNotice("claude") : read.error };
   }
 
@@ -99,7 +99,7 @@ export function createContext(host: Host, needs: KeeperNeeds): Context {
     return buildContextReport(chat, { at: host.clock.now(), cli: cliOf(coderChoiceId), model, ...figures });
   }
 
-  /** Empty when it could not be written. */
+  /** The path of the page for the chat, or empty when the page could not be written. */
   function pageOf(address: ChatAddress): string {
     const chat = chats.readChat(address);
     try {

@@ -31,11 +31,14 @@ const MAX_CONTEXT_TOKENS = 150_000;
 const COMPACT_RETRY_MS = 5 * 60_000;
 /** A chat without a note goes to a fresh thread whole while it is this short. */
 const HANDOVER_WHOLE_CHARS = 12_000;
-/** One to be summarised, and one to be passed on as it is. */
+/** One exchange for the note, and one to be passed on as it is. */
 const MANUAL_MIN_EXCHANGES = 2;
 const SUMMARY_TIMEOUT_MS = 10 * 60_000;
 
-/** Who writes it, when not another maker's agent has to: the one that knows the chat, or the one that takes it over. */
+/**
+ * The first is written by the agent that knows the chat, the second by the one that takes the chat over. If
+ * that one fails, another maker's agent writes the note.
+ */
 type NoteRun = "context-note" | "handover-note";
 
 interface Written {
@@ -115,7 +118,7 @@ export function createKeeper(
       return "failed";
     }
     failedAt.delete(chatId);
-    // After a switch of agents the chat is on a thread that was never measured full.
+    // After a switch of agents the chat is on another thread, which need not be full.
     const contextSwapReady = chats.readChat(address)?.sessionId === chat.sessionId;
     if (!saveNote(address, written, chat.contextNoteAt, { contextSwapReady })) return "edited";
     if (!contextSwapReady) return "moved";
@@ -218,7 +221,7 @@ export function createKeeper(
     const saved = chats.readChat(address);
     if (!saved) return;
     const held = noteOf(saved);
-    // The older field is cleared after this turn, so its note moves first.
+    // An older version kept the note in a field that is cleared after this turn, so the note moves first.
     const moved =
       held && !saved.contextNote.trim() && saveNote(address, { ...held, by: "" }, saved.contextNoteAt);
     const chat = { ...(moved || saved), messages: before.messages };
@@ -234,7 +237,10 @@ export function createKeeper(
     }
   }
 
-  /** What a later summary covered beyond `basedOnThrough` is read again from the messages, and so not lost. */
+  /**
+   * The user's note covers the messages up to `basedOnThrough`. Those that a later summary had covered are
+   * read again, so nothing of them is lost.
+   */
   function saveUserNote(
     address: ChatAddress,
     typed: string,
@@ -264,7 +270,7 @@ export function createKeeper(
     failedAt.delete(chatId);
   }
 
-  /** Its chats are found elsewhere by now, so what is being written could not be saved. */
+  /** Stops the writers of a moved folder: its chats have new paths, so their notes couldn't be saved. */
   function folderMoved(source: string): void {
     for (const [chatId, { repoPath }] of writers) if (isInside(repoPath, source)) cancelCompaction(chatId);
   }

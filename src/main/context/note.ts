@@ -36,12 +36,12 @@ const RULES = `Rules:
 - Write from the text above alone. Do not run any tools.
 - No preamble and no sign-off. Start with the first heading.`;
 
-/** As a fresh thread is told it. */
+/** The conversation as a fresh thread is told it. */
 export function transcriptOf({ agentName, messages }: ChatRecord, budget: number, from: number) {
   return handoverTranscript({ agentName, messages: messages.slice(from) }, budget);
 }
 
-/** As its writer reads it, who opens no files. */
+/** The conversation as the note's writer reads it: with its pasted texts, since the writer opens no files. */
 export function readTranscript(
   { agentName, messages }: ChatRecord,
   readPaste: ReadPaste,

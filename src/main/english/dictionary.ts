@@ -24,7 +24,7 @@ const SCRIPT = `function run([word]) {
 }`;
 
 export function createDictionary({ os, run }: { os: Os; run: RunProgram }): LookInDictionary {
-  /** The oldest first. */
+  /** The words that were looked up, the oldest first. */
   const known = new Map<string, DictionarySense | null>();
 
   return async (clicked) => {

@@ -13,7 +13,7 @@ const LINE = "They might spread the work out";
 const SENSE: DictionarySense = { word: "spread", type: "verb", meaning: "Open out.", example: "" };
 const reply = (word: string, meaning = "By the AI") => JSON.stringify({ word, meaning });
 
-/** One tab, whose page is played: what it is told, and what it says. */
+/** One tab, whose page is played by the test: it reads what the page is told, and speaks for it. */
 async function openHost(t: TestContext, dictionary: Record<string, DictionarySense> = {}) {
   const folder = scratchFolder(t);
   const file = join(folder, "words.json");
@@ -108,7 +108,7 @@ test("an AI that hangs holds up one word for its time, and of those that wait on
     answers(3).map((news) => news.type === "meaning" && news.entry.word),
     [false, "spread ... out"],
   );
-  // Nobody waits for the second, but the dictionary knew it.
+  // The second word's AI answer is no longer wanted, but the dictionary had answered before.
   assert.deepEqual(
     answers(2).map(({ type }) => type),
     ["dictionary"],

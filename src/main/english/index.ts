@@ -26,7 +26,7 @@ export interface EnglishNeeds {
   turns: Pick<Turns, "cheapPass" | "startPassAhead">;
   preview: Pick<Preview, "followWebTabs">;
   theme(): AppTheme;
-  /** Knows a video's page in the place of the real site's rule, for tests. */
+  /** For tests: tells a video's page, in place of the rule for the real site. */
   isVideoPage?(address: string): boolean;
 }
 
@@ -67,7 +67,10 @@ export function createEnglish(host: Host, needs: EnglishNeeds): English {
     });
   });
 
-  /** The captions are a stranger's words, and a pass has no tools. It runs where no project's instructions lie. */
+  /**
+   * Asks by a pass, which has no tools, since captions are a stranger's words. The pass runs in a folder
+   * without a project's instructions.
+   */
   const askAi: AskAi = async (prompt, stop) => {
     const record = chat && chats.readChat(chat);
     if (!record) throw new Error("Open an agent chat first: English learning uses its AI.");
@@ -78,10 +81,10 @@ export function createEnglish(host: Host, needs: EnglishNeeds): English {
     const loginId = cliOf(choiceId) === cliOf(record.coderChoiceId) ? chats.threadLoginOf(record) : undefined;
     const cwd = join(dataDir, "english-learning");
     mkdirSync(cwd, { recursive: true });
-    // Whoever asks has a limit, which also holds for a CLI that knows none.
+    // There is no limit here, because the caller has its own, which holds for every CLI.
     const run = { on: { choiceId, cwd, loginId }, timeoutMs: 0, aheadKey: "english-learning" };
     const { ok, error, texts } = await turns.cheapPass({ ...run, kind: "english", prompt, stop });
-    // The next word finds a CLI that has started, and that knows nothing of this one's captions.
+    // A fresh CLI is started for the next word. It knows nothing of this word's captions.
     if (ok) void turns.startPassAhead(run).catch(() => {});
     if (!ok) throw new Error(error || "The AI did not answer.");
     return texts.join("");

@@ -6,7 +6,7 @@ import { clean } from "./words-store.ts";
 export interface Lookup {
   word: string;
   line: string;
-  /** The lines around it, and maybe itself. */
+  /** The caption lines around it, and maybe the line itself. */
   context: readonly string[];
 }
 
@@ -55,7 +55,7 @@ function meaningIn(reply: string, { word, line }: Lookup): Meaning | null {
   };
 }
 
-/** Whatever stands around it, such as a code fence. */
+/** The first JSON object in the reply, whatever stands around it, such as a code fence. */
 function firstObject(reply: string): Fields | null {
   const start = reply.indexOf("{");
   if (start < 0) return null;
@@ -75,7 +75,7 @@ export function sentence(text: string): string {
   return text[0]!.toUpperCase() + text.slice(1) + (/[.!?\u2026]$/.test(text) ? "" : ".");
 }
 
-/** One at a time, and of those that wait only the latest. */
+/** Runs one look-up at a time. Of those that wait, only the latest is kept. */
 export class LookupQueue {
   readonly #ask: AskAi;
   readonly #stop = new AbortController();
@@ -111,7 +111,7 @@ export class LookupQueue {
     this.#waiting = {
       start: () => {
         this.#waiting = null;
-        // Nobody may slip in before the one that has waited.
+        // The queue stays busy, so that no new look-up gets in before the one that has waited.
         this.#isBusy = true;
         resolve();
       },

@@ -13,9 +13,9 @@ export interface WatchedTabParts {
   isVideoPage(address: string): boolean;
   isWanted(): boolean;
   config(): OverlayConfig;
-  /** Its fields may be anything. */
+  /** Called with each message of the overlay. Its fields may be anything. */
   heard(message: Partial<FromOverlay>): void;
-  /** The page has given way to another one. */
+  /** Called when the page has given way to another one. */
   left(): void;
 }
 

@@ -25,7 +25,7 @@ import { ProcessWatch } from "./watch/process-watch.ts";
 import { errandsOf, type ReportItem } from "./watch/report-queue.ts";
 import type { WatchedHelper } from "./watch/watched-helper.ts";
 
-/** Claude starts the turn that reports on a helper 0.3 s after that one's end, or never. */
+/** How long a report is waited for. Claude begins its turn for it 0.3 s after the helper's end, or never. */
 const UNCLAIMED_MS = 10_000;
 /** Each try to report takes the whole beginning of a turn, so a full disk is not asked again at once. */
 const REFUSED_MS = 30_000;
@@ -37,7 +37,7 @@ export interface ChatHelpersParts {
   turns: Turns;
   clock: Clock;
   reportError: ReportError;
-  /** What one of the chat's processes has printed, before anything is made of it. */
+  /** Called with each record that one of the chat's processes prints, before the watch reads it. */
   onRecord(chat: ChatHelpers, watch: ProcessWatch, record: Fields): void;
   onChange(chat: ChatHelpers): void;
 }
@@ -46,9 +46,9 @@ export class ChatHelpers {
   address: ChatAddress;
   readonly #parts: ChatHelpersParts;
   readonly #rows: HelperRows;
-  /** The oldest first, with the rows of those helpers of which the turns say nothing. */
+  /** A watch for each process, the oldest first, with the rows of helpers of which the turns say nothing. */
   readonly #watches = new Map<ProcessWatch, WatchedRows>();
-  /** The newest turn. Its way to write rows, and its secrets, hold on after it. */
+  /** The newest turn. Its rows can still be written after its end, and its secrets must still be masked. */
   #turn?: Pick<Turn, "rows" | "redact" | "errands">;
   #saidWaiting = "[]";
   readonly #unclaimed = new Map<ProcessWatch, CancelTimer>();
@@ -59,7 +59,7 @@ export class ChatHelpers {
     this.#rows = new HelperRows(parts.clock);
   }
 
-  /** For a turn of that CLI. Undefined when its helpers can't be followed. */
+  /** The watch for a turn of that CLI, or undefined when its helpers can't be followed. */
   watchFor(cli: AgentCli | ""): AgentOptions["agentWatch"] {
     const follow = cli && FOLLOWERS[cli];
     return follow ? { attach: (entry) => this.#attach(cli, follow, entry) } : undefined;
@@ -84,7 +84,7 @@ export class ChatHelpers {
         onRecord(this, watch, record);
         if (cli === "claude") this.#followRows(record);
       },
-      // What a helper does next may come at once, long before the chat's turn is closed.
+      // This can't wait until the chat's turn is closed, since a helper's next step may come at once.
       onReleased: () => this.#turnEnds(),
       onChange: () => this.#changed(watch),
       onOwnTurn: () => this.#reportWaiting(),
@@ -99,7 +99,7 @@ export class ChatHelpers {
     turn.onDispose(() => {
       const { rows, redact, errands } = turn;
       if (this.#turn === turn) this.#turn = { rows, redact, errands };
-      // The turn still counts as running here.
+      // The turn still counts as running here, so the reports have to wait a moment.
       setImmediate(() => this.#reportWaiting());
     });
     return {
@@ -113,7 +113,7 @@ export class ChatHelpers {
     return this.#rows.logOf(messageId);
   }
 
-  /** What the chat goes on with by itself. */
+  /** The helpers that work on in the background, and the reports that are still to come. */
   waiting(): WaitItem[] {
     const itemOf = ({ name, kind, startedAt }: WatchedHelper | ReportItem): WaitItem => ({
       name: taskLabel(this.masked(name)),
@@ -151,7 +151,7 @@ export class ChatHelpers {
     return [...this.#watches.keys()].reduce((sum, { table }) => sum + table.clearEnded(isMeant), 0);
   }
 
-  /** Its processes end, also in threads that the chat has left, and nobody hears of their helpers. */
+  /** Ends the chat's processes, also of threads that it has left. Their helpers are not reported on. */
   end(): void {
     for (const watch of this.#watches.keys()) watch.end();
     for (const cancel of this.#unclaimed.values()) cancel();
@@ -164,7 +164,10 @@ export class ChatHelpers {
     );
   }
 
-  /** A thread that begins as a copy has work in its history that runs in another process, and takes it for lost. */
+  /**
+   * For a thread that begins as a copy of another. Helpers in its history still run in the other thread's
+   * process, and the agent would take them for lost.
+   */
   #toldOfWork(chat: ChatRecord): string | undefined {
     const running = this.waiting().filter(({ report }) => !report);
     if (running.length === 0 || !this.#parts.chats.threadToCopy(chat)) return undefined;
@@ -217,7 +220,7 @@ export class ChatHelpers {
     setImmediate(() => this.#reportWaiting());
   }
 
-  /** Lets the oldest ended ones go, and processes that are over. Their rows have heard of their end by now. */
+  /** Forgets the oldest of the ended helpers, and processes that are over. Their rows are closed by now. */
   #trim(): void {
     const ended = this.#all().flatMap(([helper]) => (helper.endedAt > 0 ? helper : []));
     const oldest = ended.sort((one, other) => other.endedAt - one.endedAt).slice(ENDED_KEPT);
@@ -227,7 +230,7 @@ export class ChatHelpers {
     }
   }
 
-  /** A turn's own helpers are told of by its events. */
+  /** Updates the rows of helpers that outlived their turn. The running turn's events do the others. */
   #syncHeldRows({ table }: ProcessWatch): void {
     for (const helper of table.helpers.values()) {
       if (helper.status === "running") this.#rows.reopen(helper.taskId);
@@ -257,12 +260,12 @@ export class ChatHelpers {
     this.#parts.chats.sendChatEvent(this.address.chatId, { kind: "background-wait", items });
   }
 
-  /** Passes reports on that wait. It is called whenever the chat may have become free. */
+  /** Starts a turn for the reports that wait. Called whenever the chat may have become free. */
   #reportWaiting(): void {
     const chat = this.#parts.chats.readChat(this.address);
     if (!chat) return;
     for (const watch of this.#watches.keys()) {
-      // The report on one makes the chat busy for the next.
+      // A report for one process makes the chat busy, so the next has to wait.
       if (this.#parts.turns.isAnswering(this.address.chatId)) return;
       this.#reportOn(watch, chat);
     }
@@ -273,7 +276,7 @@ export class ChatHelpers {
     const { cli, sessionId, table } = watch;
     const isLeft = sessionId !== "" && sessionId !== chats.firstSession(chat) && sessionId !== chat.sessionId;
     if (isLeft) {
-      // After a change of login or agent, the old thread's agent talks to nobody.
+      // After a change of login or agent nobody reads the old thread, so the app asks the present one.
       table.reports.takeOver();
       if (!watch.busy()) engine.dropAdoptable(cli, sessionId, this.address.chatId);
     }
@@ -286,7 +289,7 @@ export class ChatHelpers {
     return this.#parts.engine.hasAdoptable(cli, sessionId, this.address.chatId);
   }
 
-  /** The CLI told its agent within the last turn, and begins none for it. */
+  /** Drops the reports if the CLI begins no turn for them: it has told its agent within the last turn. */
   #awaitClaim(watch: ProcessWatch): void {
     if (this.#unclaimed.has(watch)) return;
     const items = watch.table.reports.waitingFor("cli");
@@ -305,7 +308,7 @@ export class ChatHelpers {
     const { note, items } = reports.take("cli");
     const outcome = await this.#send({ text: note, display: note, adopt: true }, errandsOf(items));
     reports.finish(items, { isTold: !outcome.refused });
-    // When the chat is busy, the message that makes it so takes the report along.
+    // If the chat is busy, the turn that makes it so takes the report along.
     if (outcome.refused && !outcome.busy && this.#hasOwnTurn(watch))
       this.#parts.engine.dropAdoptable(watch.cli, watch.sessionId, this.address.chatId);
     this.#changed(watch);
@@ -314,7 +317,7 @@ export class ChatHelpers {
   async #askForReport({ table: { reports } }: ProcessWatch): Promise<void> {
     const { note, prompt, items } = reports.take("app");
     const outcome = await this.#send({ text: prompt, display: note }, errandsOf(items));
-    // An agent that the chat has moved to is handed what they said, with the user's next message.
+    // If the chat has moved to another agent, that one reads the helpers' answers with the next message.
     if (!outcome.refused || outcome.moved) reports.finish(items, { isTold: !outcome.refused });
     else if (outcome.busy) reports.putBack(items);
     else {

@@ -148,7 +148,7 @@ test("a subagent whose chat has gone on to another agent is reported by that one
       "text: The scout found three.",
       "meta",
     ]);
-    // It had begun to report to nobody.
+    // The old process had begun a report that nobody reads, and so it is ended.
     await until(() => !stage.pids("claude").some(isRunning));
   }
 });
@@ -327,7 +327,7 @@ test("in a turn, a row is finished by its first answer or closed with the turn, 
 
 interface PuppetPlan {
   prepare?(dataDir: string): void;
-  /** What it prints when the engine has ended the first turn, and the chat has not yet. */
+  /** What the process prints after the engine has ended the first turn, and before the chat has. */
   atOnce?: object[];
 }
 

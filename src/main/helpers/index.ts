@@ -18,12 +18,12 @@ import { createMailbox } from "./mailbox/mailbox.ts";
 
 export interface Helpers extends Domain {
   readonly participant: TurnParticipant;
-  /** Those of every chat, in the order in which the chats first had one. They lack their chats' titles. */
+  /** The helpers of all chats, in the order in which the chats first had one. `chatTitle` is left empty. */
   list(): HelperAgentView[];
   readonly folderUser: FolderUser;
-  /** No note is sent any more that waits now. The helpers themselves end with their CLIs' processes. */
+  /** Holds back the notes that wait. The helpers themselves end with their CLIs' processes. */
   stopRunning(): void;
-  /** Takes ended ones off the list, all or those named, and answers how many. */
+  /** Takes ended helpers off the list, all or those named, and answers how many. */
   clearEnded(ids?: readonly string[]): number;
 }
 
@@ -40,10 +40,10 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
   const helpers = new Map<string, ChatHelpers>();
   const mailbox = createMailbox(host, { chats, turns, helpersOf: (chatId) => helpers.get(chatId) });
 
-  /** The chats whose earlier rows have been looked at. */
+  /** The chats that `closeLeftOver` has been through. */
   const tidied = new Set<string>();
 
-  /** Their processes end with the app, so no report of theirs would ever come. */
+  /** Adds a row that names helpers which were cut off by the app's end. No report on them will ever come. */
   function sayCut(address: ChatAddress, names: string[]): void {
     if (names.length === 0) return;
     const [all, were] = names.length > 1 ? ["subagents", "were"] : ["subagent", "was"];
@@ -61,7 +61,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
     }
   }
 
-  /** An app that was killed has left such rows open, and no answer can come to them. */
+  /** Closes the rows of helpers that an app left open when it was killed. No answer can come to them. */
   function closeLeftOver(address: ChatAddress): void {
     const { chatId } = address;
     if (tidied.has(chatId)) return;
@@ -69,7 +69,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
     const chat = chats.readChat(address);
     const messages = chat?.messages ?? [];
     const isOpen = (row: ChatMessage) => row.kind === "agent" && !row.done && !row.stranded;
-    // A turn that was cut off says so itself.
+    // Only the helpers of a closed turn are named: one that was cut off says so itself.
     const hasClosed = messages.at(-1)?.kind === "meta" && chats.isOwnChat(address);
     const newest = hasClosed ? messages.slice(messages.findLastIndex(opensTurn)) : [];
     const cut = newest.flatMap((row) => (row.kind === "agent" && isOpen(row) ? row.name || "agent" : []));
@@ -109,7 +109,8 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
       options: { agentWatch: helpersOf(address).watchFor(cliOf(settings.choiceId)) },
     }),
     async processesOf(address) {
-      // It is asked while the chat opens. Reading a long one at once would hold up the main process, and read it twice.
+      // This runs while the chat opens. `closeLeftOver` reads it in one go, which would hold up the main
+      // process if the chat were not loaded before.
       if (!tidied.has(address.chatId)) await chats.loadChat(address);
       closeLeftOver(address);
       return undefined;
@@ -143,7 +144,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
       stopWork: { "background agents": sayCutByQuit },
       exit: { "helper mailbox": mailbox.close },
     },
-    /** Agents count by their chats, and not in one whose turn runs, since that counts itself. */
+    /** Counts the chats with agents at work, but not those with a running turn, which are counted already. */
     running() {
       const running = list().filter((view) => view.running);
       const agents = running.filter(({ shell, chatId }) => !shell && !turns.isAnswering(chatId));

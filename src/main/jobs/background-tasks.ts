@@ -104,7 +104,7 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
       const { root, key } = find(id);
       cancelJob(root, key);
     },
-    /** One that can't be told doesn't keep the others running. Answers how many were told. */
+    /** Asks each task to end, also after one that can't be asked. Answers how many were asked. */
     stopEach: (tasks: IndexedJob[]) => tasks.filter(tryCancel).length,
     log(id: string): string {
       const { root, key } = find(id);
@@ -121,7 +121,7 @@ export function createBackgroundTasks({ indexDir, clock, listChats, runtimeFor, 
   };
 }
 
-/** The user has started it in the preview, so it belongs to no chat. */
+/** The row of a dev server that the user has started in the preview. It belongs to no chat. */
 export function serverRow({ id, command, cwd, url, isStarting, startedAt }: RunningServer): BackgroundTask {
   return {
     id,

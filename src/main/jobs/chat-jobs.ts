@@ -22,7 +22,7 @@ export function chatJobs({ jobsDir, indexDir }: JobFolders, { repoPath, chatId }
   const root = rootOf(jobsDir, chatId);
   const remove = (key: string) => rmSync(jobFolder(root, key), { recursive: true, force: true });
 
-  /** No report is owed for these any more. */
+  /** From now on, no report is owed for these jobs. */
   function markReported(jobs: readonly Job[]): void {
     const fresh = jobs.filter((job) => !job.reported && !job.background);
     markAll(root, fresh, "reported");
@@ -33,14 +33,14 @@ export function chatJobs({ jobsDir, indexDir }: JobFolders, { repoPath, chatId }
     list: (): Job[] => listJobs(root),
     listUnreported: (): Job[] => listUnreportedJobs(root),
     markReported,
-    /** What the chat's `tamsel-job` goes by. */
+    /** The variables by which the agent's `tamsel-job` finds the chat's jobs. */
     variables: {
       TAMSEL_JOB_ROOT: root,
       TAMSEL_JOB_PROJECT: repoPath,
       TAMSEL_BACKGROUND_INDEX: indexDir,
       TAMSEL_JOB_PROCESS_SPACE: processSpace(),
     },
-    /** For a chat that is deleted. Its background tasks go on without it. Answers whether nothing is left. */
+    /** Removes the jobs of a deleted chat, except those that still run. Answers whether nothing is left. */
     removeEnded(): boolean {
       const jobs = listJobs(root);
       const running = jobs.filter(isActive);
@@ -51,11 +51,11 @@ export function chatJobs({ jobsDir, indexDir }: JobFolders, { repoPath, chatId }
       rmSync(root, { recursive: true, force: true });
       return true;
     },
-    /** Their commands and logs have served. */
+    /** Removes old jobs whose end nobody still has to hear of. */
     removeOld(now: number): void {
       for (const job of listJobsBefore(root, now - KEPT_MS)) if (isSpent(job)) remove(job.key);
     },
-    /** Leaves background tasks alone. Answers the jobs that hear of it now. */
+    /** Cancels jobs, but never background tasks. Answers those that were not cancelled before. */
     cancelAll(isMeant: (job: Job) => boolean = () => true): Job[] {
       const jobs = listJobs(root).filter((job) => !job.background && isMeant(job));
       markReported(jobs);

@@ -34,7 +34,7 @@ export interface JobsNeeds extends Pick<Notifications, "notifyAgentChat">, Pick<
   /** The Tasks list shows them too. */
   helpers: Pick<Helpers, "list" | "clearEnded">;
   commandsOf: Tools["offered"];
-  /** The window has named its projects. */
+  /** Called when the window has named its projects. */
   rememberProjects(repoPaths: string[]): unknown;
 }
 
@@ -103,7 +103,7 @@ export function createJobs(host: Host, needs: JobsNeeds): Jobs {
       if (turns.isAnswering(chatId)) continue;
       try {
         const noted = projectOf(rootOf(folders.jobsDir, chatId));
-        // Its folder may have been renamed or moved since.
+        // The project's folder may have been renamed or moved since.
         const isHere = (repoPath: string) => chats.hasChat({ repoPath, chatId });
         const repoPath = isHere(noted) ? noted : (repoPaths.find(isHere) ?? noted);
         if (!repoPaths.includes(repoPath)) continue;

@@ -16,7 +16,7 @@ interface WatchParts {
   reportError: ReportError;
   work: Pick<WorkRecord, "begin" | "close">;
   jobsOf(address: ChatAddress): ChatJobs;
-  /** A turn runs, which follows the chat's jobs itself. */
+  /** Whether a turn runs in the chat. That turn follows the chat's jobs itself. */
   isBusy(chatId: string): boolean;
   /** Makes the chat busy before it returns. It is not waited for: its turn may wait hours for a job of its own. */
   onSettled(address: ChatAddress, settled: Job[], errands: Errand[]): Promise<void>;
@@ -29,9 +29,9 @@ export function createJobWatch(parts: WatchParts) {
   const { clock, reportError, work, jobsOf, isBusy, onSettled, onChange } = parts;
   /** The followed jobs of each chat, by their keys. */
   const watched = new Map<string, { address: ChatAddress; jobs: Map<string, Work> }>();
-  /** Keeps a marker that could not be written from starting one report after another. */
+  /** The jobs that were handed on, so that none is reported twice if its marker can't be written. */
   const handedOn = new Set<string>();
-  /** What the jobs are for that a running turn has started, by chat and key. */
+  /** The errands of the jobs that a running turn has started, by chat and key. */
   const started = new Map<string, Map<string, readonly Errand[]>>();
   const idOf = ({ chatId }: ChatAddress, { key, startedAt }: Job) => `${chatId}/${key}/${startedAt}`;
   let cancelTimer: CancelTimer | undefined;
@@ -89,7 +89,7 @@ export function createJobWatch(parts: WatchParts) {
   function check(address: ChatAddress, followed: Map<string, Work>): void {
     const jobs = owedJobs(address).filter(({ key }) => followed.has(key));
     const ended = jobs.filter((job) => !awaited(job));
-    // The others have a report of their own, at the next look.
+    // Jobs of other errands get a report of their own, at the next look.
     const settled = ended.filter((job) => concerns(address, job, followed.get(ended[0]!.key)?.errands ?? []));
     for (const job of settled) handedOn.add(idOf(address, job));
     if (settled.length > 0) tell(address, settled, followed);
@@ -108,7 +108,7 @@ export function createJobWatch(parts: WatchParts) {
     );
   }
 
-  /** They stay in the record until the report on them is over. */
+  /** Has the jobs reported. They stay in the record of what goes on until that report is over. */
   function tell(address: ChatAddress, settled: Job[], followed: Map<string, Work>): void {
     const told = settled.flatMap(({ key }) => followed.get(key) ?? []);
     for (const { key } of settled) followed.delete(key);
@@ -123,7 +123,7 @@ export function createJobWatch(parts: WatchParts) {
   return {
     watch,
     concerns,
-    /** A turn has started the job. */
+    /** Called when a turn has started the job. */
     noteStart({ chatId }: ChatAddress, { key }: Job, errands: readonly Errand[]): void {
       const keys = started.get(chatId) ?? new Map<string, readonly Errand[]>();
       started.set(chatId, keys.set(key, errands));

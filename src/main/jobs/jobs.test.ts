@@ -298,7 +298,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     for (const [chosen, expected, isHeld] of [
       [{ approvalLevel: "ask" }, ["ask", "build"], false],
       [{ mode: "planner", coderChoiceId: CODEX }, ["", "planner"], false],
-      // Only a turn of its own can leave a process in which a server works on.
+      // A server works on in the agent's process, which may do more. So the report is a turn of its own.
       [{ approvalLevel: "ask" }, ["ask", "build"], true],
     ] as const) {
       const pc = await openChat(t);
@@ -363,7 +363,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
       (agent) => agent.tell(text(ends)),
       (agent) =>
         agent.tell(text("Let me look."), step, text("One more."), step, text("Mended."), text(ends), planned),
-      // Codex says itself which is which.
+      // Codex itself tells its notes from its answer.
       (agent) => agent.tell({ ...text(ends), phase: "final_answer" }, step),
       (agent) => agent.tell(text("I'll look."), step, { kind: "delta", channel: "text", text: ends }),
     );
@@ -403,7 +403,7 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     pc.letJobEnd();
     await until(() => left().length === 0);
 
-    // As a version left them that removed none, or an app that was killed.
+    // Old jobs, as left by a version that removed none, or by an app that was killed.
     await pc.restart(() => {
       writeWhole(join(pc.root, "old", "state.json"), '{"status":"succeeded"}');
       writeWhole(join(pc.root, "project.txt"), pc.chat.repoPath);

@@ -48,7 +48,8 @@ export function createJobParticipant(
   function begin(turn: Turn): TurnHooks {
     const { address, chat, cli, knows } = turn;
     const { chatId } = address;
-    // A turn that has waited for a job has the agent go on. After a stop it only tells, and each job has its own report.
+    // A turn waits for the chat's jobs, and then has the agent go on with its task. But after a Stop, a
+    // report only tells of its own jobs, and every other job gets its own report.
     const onlyTells = turn.trigger === "background_continuation" && isStopped(chat.messages);
     let stamp = "";
     turn.onDispose(() => jobTurns.delete(chatId));
@@ -62,7 +63,7 @@ export function createJobParticipant(
         const jobTurn = new AgentJobTurn({
           agent,
           jobs,
-          // Like the user's message, the report on a background agent waits for no job.
+          // A report on a background agent ends the wait for a job, as a message of the user's does.
           poll: (look) => poll(() => (hasReport(chatId) && jobTurn.release()) || look()),
           instructions,
           notes: new InterimNotes(turn, chats),
@@ -71,7 +72,7 @@ export function createJobParticipant(
           concerns: (job) => !onlyTells && watch.concerns(address, job, turn.errands),
           onStart: (job) => watch.noteStart(address, job, turn.errands),
           onUntold(jobs) {
-            // Whoever waits for a run tells of its end.
+            // If a schedule waits for this turn, it tells of the end itself.
             if (turn.errands.some(({ isAwaited }) => !isAwaited))
               notifyAgentChat(address, "question", "", settledLine(jobs));
           },
@@ -85,7 +86,7 @@ export function createJobParticipant(
         return jobTurn;
       },
       told: () => (jobTurns.get(chatId)?.isThreadTold ? [stamp] : undefined),
-      // The others are to find them in the record of what goes on.
+      // The other participants are to find the jobs in the record of what goes on.
       beforeClosingRow: () => void watch.watch(address),
     };
   }
@@ -135,7 +136,7 @@ export function createJobParticipant(
     return { stopped: true, cancelling: stopped.length };
   }
 
-  /** What a job ran and printed may be why the user deletes its chat. */
+  /** Removes a deleted chat's jobs too: what they ran and printed may be why the user has deleted it. */
   function removeWhenEnded(address: ChatAddress): void {
     const jobs = jobsOf(address);
     // What still runs when the app quits is removed at the next start.
@@ -143,7 +144,10 @@ export function createJobParticipant(
     if (jobs.removeEnded()) cancel();
   }
 
-  /** A message that is sent again has an agent that is told of the jobs, and waits for them. After a deletion nobody is. */
+  /**
+   * Cancels the jobs of deleted messages, since no agent will hear of them. When a message is sent again,
+   * they go on: its agent is told of them and waits for them.
+   */
   function chatCut(address: ChatAddress, { dropped, isKept }: Cut): void {
     if (isKept) return;
     const [first, last] = [dropped[0]!.at, dropped.at(-1)!.at];
@@ -151,7 +155,7 @@ export function createJobParticipant(
     watch.watch(address);
   }
 
-  /** Answers once the chat takes a new message. */
+  /** Ends the turn's wait for its jobs. Answers once the chat takes a new message. */
   async function release(chatId: string): Promise<{ ok: boolean; released: boolean }> {
     if (!jobTurns.get(chatId)?.release()) return { ok: false, released: false };
     const { promise: left, resolve } = Promise.withResolvers<boolean>();

@@ -29,12 +29,12 @@ export async function reportSettled(
   const display = `${news} Asking the agent to report.`;
 
   const outcome = await turns.report({ ...address, origin: "job", text, display }, errands);
-  // A turn that came first lists every job to its agent, and after a quit the next start reports them.
+  // A busy chat's turn tells its agent of every job, and after a quit the next start reports them.
   if ((outcome.refused && outcome.busy) || (!outcome.ok && parts.isQuitting())) return;
   const now = jobs.list();
   jobs.markReported(now.filter((job) => settled.some(({ key }) => key === job.key)));
   if (!outcome.refused) {
-    // Its row says why there is no report. That the jobs have ended is news all the same.
+    // A row in the chat says why there is no report. That the jobs have ended is news all the same.
     if (!outcome.ok && !outcome.stopped) notifyAgentChat(address, "question", "", news);
     return;
   }

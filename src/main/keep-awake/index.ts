@@ -10,12 +10,12 @@ import type { TurnParticipant } from "../turns/index.ts";
 
 const MIN_BATTERY_PERCENT = 10;
 const CAFFEINATE_POLL_MS = 60_000;
-/** To start what holds the computer halts the app, and the first words of the answer would come late for it. */
+/** Starting the program that holds the computer halts the app, and would delay an answer's first words. */
 const HOLD_AFTER_MS = 5000;
 
 export interface KeepAwake extends Domain {
   readonly participant: TurnParticipant;
-  /** For an agent's work outside a turn. It counts until the answer is called. */
+  /** Notes an agent's work outside a turn. It counts until the returned function is called. */
   noteAgentRun(): () => void;
 }
 
@@ -32,7 +32,8 @@ export function createKeepAwake({
   const isWanted = () => !isStopped && runs.size > 0 && settings.isOn("agentCaffeinate");
 
   async function refresh(): Promise<void> {
-    // An unknown charge holds: a wrong hold ends at the next look, while a wrong release may cut a turn short.
+    // While the charge is unknown, the computer is held: a wrong hold ends at the next look, but a wrong
+    // release may cut a turn short.
     const percent = isWanted() ? await desktop.power.batteryPercent() : null;
     // Asked again, because the last agent may have ended during the reading.
     const wanted = isWanted();
@@ -41,7 +42,7 @@ export function createKeepAwake({
       release?.();
       release = null;
     }
-    // It also runs while a low battery has ended the hold, to notice the charger.
+    // The timer also runs while a low battery has ended the hold, to notice the charger.
     if (wanted) cancelRecheck ??= clock.every(CAFFEINATE_POLL_MS, refresh);
     else {
       cancelRecheck?.();

@@ -33,7 +33,7 @@ export interface AgentAnswerParts {
   folder: string;
 }
 
-/** The answer never rejects, and nobody needs to wait for it. */
+/** Returns the function that answers a request. It never rejects, and nobody needs to wait for it. */
 export function createAgentAnswers({ clis, turns, backendRequest, clock, folder }: AgentAnswerParts) {
   const { logins, models } = clis;
   let picked: (PickedAgent & { at: number }) | null = null;
@@ -70,7 +70,7 @@ export function createAgentAnswers({ clis, turns, backendRequest, clock, folder 
       prompt,
       timeoutMs: kind === "title" ? TITLE_LIMIT_MS : NOTES_LIMIT_MS,
     });
-    // What a run wrote before it was cut would be kept as the finished notes.
+    // The text of a run that was cut short is dropped, or it would be kept as the finished notes.
     const text = ok ? texts.join("").trim() : "";
     if (!text) throw new Error(error || "The agent returned nothing.");
     return text;

@@ -16,7 +16,7 @@ export interface CalendarBody {
   attendees: { name: string; email: string }[];
 }
 
-/** The one that starts nearest to now, of those that are on. */
+/** Of the meetings that are on now, the one that starts nearest to now. */
 export function pickCurrentEvent(meetings: readonly CalendarMeeting[], now: number): CalendarMeeting | null {
   const distance = (meeting: CalendarMeeting) => Math.abs(Date.parse(meeting.start) - now);
   const isOn = ({ start, end }: CalendarMeeting) => {

@@ -12,16 +12,16 @@ import type { PageRegistry } from "../base/page-registry.ts";
 import { registerMeetingPromptOperations } from "./meeting-prompt-operations.ts";
 
 const PROMPT_MS = 15_000;
-/** For a page that never tells that its countdown has ended. */
+/** Hides the card if its page never tells that the countdown has ended. */
 const SAFETY_MS = 60_000;
 const COOLDOWN_MS = 60_000;
 const MARGIN_RIGHT = 4;
 const MARGIN_TOP = 2;
 
 export interface CallCard {
-  /** Not while a meeting is recorded, and not for a call that was dealt with just now. */
+  /** Shows the card, unless a meeting is being recorded or the call was dealt with just now. */
   offer(sighting: MeetingSighting): Promise<void>;
-  /** A meeting event came in for that call. */
+  /** Called when a meeting event has come in for that call. */
   callHandled(callId: string | undefined): void;
   hide(): void;
   registerOperations(registry: PageRegistry): void;
@@ -84,7 +84,7 @@ export function createCallCard(
     );
   }
 
-  /** Beside the call, and not on whichever display the pointer happens to be. */
+  /** The display with the call, which need not be the one with the pointer. */
   async function displayOf({ bounds }: MeetingSighting): Promise<Display> {
     const frame = frameOf(bounds);
     try {

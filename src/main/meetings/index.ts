@@ -98,7 +98,7 @@ export function createMeetings(host: Host, needs: MeetingsNeeds): Meetings {
         "with Tamsel. Read-only.",
       ],
       isOffered: mayAgentsRead,
-      // Never left out: a value among the user's own variables would open them all the same.
+      // Always set, also to an empty text: the user's own variables might name the database.
       variables: () => ({ TAMSEL_MEETINGS_DB: mayAgentsRead() ? databaseOf("meetings") : "" }),
     },
     {

@@ -28,7 +28,7 @@ export function createMeetingLinks({ shell, meetHost }: MeetingLinkParts): Meeti
   async function open(url: string): Promise<Done> {
     const address = addressOf(url);
     if (!address) return { ok: false, error: "Invalid Google Meet link" };
-    // Not the text that came: what was checked is what gets opened.
+    // The address that was checked is opened, and not the text that was sent.
     return answerWith(() => shell.openExternal(address.href));
   }
 

@@ -16,7 +16,7 @@ export interface MeetingPromptParts {
   startCooldown(callId: string): void;
   /** Takes the card off the screen and forgets the pending call. */
   hide(): void;
-  /** For analytics. */
+  /** Counts the user's decision for analytics. */
   decided(decision: "accept" | "dismiss"): void;
   /** Never rejects. */
   backendRequest(method: string, path: string, body: unknown, timeoutMs: number): Promise<BackendResult>;

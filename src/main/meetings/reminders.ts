@@ -10,7 +10,7 @@ import type { MeetingLinks } from "./meeting-links.ts";
 const MINUTE_MS = 60_000;
 const INTERVAL_MS = MINUTE_MS;
 const AHEAD_MS = 5 * MINUTE_MS;
-/** One that was found late is still worth joining. */
+/** A meeting that began this long ago at most is still worth joining. */
 const LATE_MS = 5 * MINUTE_MS;
 /** Longer than an agent's card: it asks for a decision. */
 const CARD_LIFE_MS = 60_000;

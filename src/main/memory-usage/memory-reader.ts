@@ -93,7 +93,7 @@ function parseProcessTable(text: string): ProcessRow[] {
   }));
 }
 
-/** With the roots. Ids wrap round, so a child may be listed before its parent. */
+/** The roots and all processes below them. Ids wrap round, so a child may be listed before its parent. */
 function descendantsOf(rows: ProcessRow[], roots: number[]): Set<number> {
   const children = Map.groupBy(rows, ({ ppid }) => ppid);
   const found = new Set(roots.filter((pid) => pid > 0));

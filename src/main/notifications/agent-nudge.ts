@@ -28,7 +28,7 @@ const AGENT_NUDGE_MAX_TRACKED = 30;
 const COUNTED_AS = { notification_kind: "agent", channel: "popup" };
 
 export interface Nudges {
-  /** Never fails towards its caller. */
+  /** Never throws. */
   showAgentNudge(nudge: AgentNudge): void;
   /** Whether a click on a card or a system notification may still be on its way. */
   recentAgentNudgeShown(): boolean;

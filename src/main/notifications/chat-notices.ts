@@ -13,18 +13,18 @@ type Reason = NonNullable<AgentNudge["reason"]>;
 
 export interface ChatNotices {
   readonly participant: TurnParticipant;
-  /** `title` for what neither "Reply ready" nor "Reply needed" says. */
+  /** `title` is for news that neither "Reply ready" nor "Reply needed" fits. */
   notifyAgentChat(address: ChatAddress, reason: Reason, taskText?: string, title?: string): void;
   /** The dashboard says which chats it shows. */
   setVisibleChats(chatIds: string[]): void;
-  /** Those of them that the user sees now. */
+  /** The chats that the user sees now. */
   watchedChats(): string[];
 }
 
 interface ChatNoticeParts {
   chats: Pick<Chats, "readChat">;
   showAgentNudge(nudge: AgentNudge): void;
-  /** A turn runs, so a nudge may be near. */
+  /** Called when a turn begins, since a nudge may follow. */
   expectNudge(): void;
 }
 
@@ -69,14 +69,14 @@ export function createChatNotices(
         ended({ result }) {
           if (["stopped", "nothing", "released"].includes(result.outcome)) return;
           const answer = lastAssistantMessageText(parts.chats.readChat(address));
-          // Such an answer may ask for something without a question mark.
+          // An answer with this outcome may ask for something without a question mark.
           const { reason, question } =
             result.outcome === "needs-user"
               ? ({ reason: "question", question: needsUser(answer) } as const)
               : chatTurnNudge(result.ok, answer);
           const task = question || answer || result.error || message.shown || message.text;
           if (errands.some(({ isAwaited }) => !isAwaited)) notifyAgentChat(address, reason, task);
-          // Whoever waits for it tells the user of it, as of a schedule's run.
+          // If somebody waits for this turn, such as a schedule, they get what they need to tell the user.
           return errands.some(({ isAwaited }) => isAwaited)
             ? { needsUser: reason === "question", question, summary: sanitizeAgentTaskPreview(answer) }
             : undefined;

@@ -15,7 +15,7 @@ export interface NotificationCenter {
   record(nudge: AgentNudge, target: NudgeTarget): void;
   markAllSeen(): void;
   markChatsSeen(chatIds: readonly string[]): void;
-  /** An entry names its chat, whose name may be the user's own words. */
+  /** Removes a chat's entries, since they name it, and its name may be the user's own words. */
   forgetChat(chatId: string): void;
   clear(): void;
   snapshot(): NotificationList;

@@ -29,7 +29,7 @@ export function createNudgeSwitches(
   let cancelNext: CancelTimer = () => {};
   quit.cancelOnQuit(() => cancelNext());
 
-  /** A busy computer can hold the answer up, and until it has come the backend and the app may not say the same. */
+  /** Asks again after a failure. Until the backend answers, the app may not know its switches. */
   function againUnless(status: number, ask: () => Promise<void>): void {
     if (status !== 200 && backend.status.current() === "ready" && !quit.isQuitting())
       cancelNext = clock.after(ASK_AGAIN_MS, () => void ask());

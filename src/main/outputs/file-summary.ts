@@ -15,7 +15,7 @@ export async function buildPreviewFileSummary(git: Git, given: string, home: str
   const files: FolderChanges["files"] = [];
   for (const { worktreePath, files: changed } of statuses) {
     const top = repoRootOf(worktreePath, home);
-    // There may be tens of thousands of them, when dependencies are not ignored.
+    // Looked up by folder, since there may be tens of thousands of files when dependencies are not ignored.
     const byFolder = Map.groupBy(changed, ({ fullPath }) => dirname(fullPath));
     const own = [...byFolder].flatMap(([path, inIt]) => (repoRootOf(path, home) === top ? inIt : []));
     await inBatches(own, async ({ fullPath, isNew }) => {

@@ -66,7 +66,7 @@ export function createOutputs(
         async beforeSend() {
           // The record of the turn before must not see this one's work.
           await changes.loaded?.recorded(turn.address.chatId);
-          // An agent thinks before it touches a file, so git looks at them while it does, and the message goes on.
+          // The message doesn't wait for git, which looks at the files while the agent still thinks.
           if (isOn())
             before = changes
               .load()

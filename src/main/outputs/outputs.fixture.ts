@@ -11,7 +11,7 @@ export function outputsFor(t: TestContext, { timesOut = false } = {}) {
   const opened = agentsFor(t);
   const { rooms, turns, host, registry, engine, zp } = opened;
   Object.assign(opened.switches, { agentCodeChanges: true });
-  // Time stands still, so that a busy computer reaches none of the limits, or each of them at once.
+  // Time stands still, so that no look at the files runs into its limit. With `timesOut`, each does at once.
   const began = Date.now();
   const looks = { begun: 0, running: 0 };
   const after: Clock["after"] = (_, run) => {
@@ -33,7 +33,7 @@ export function outputsFor(t: TestContext, { timesOut = false } = {}) {
   function send(address: ChatAddress, work: (agent: ScriptedAgent) => unknown) {
     engine.next.push(async (agent) => {
       const { begun } = looks;
-      // It thinks first, and its files are looked at meanwhile.
+      // The agent waits until its files were looked at, as a real one does while it thinks.
       if (host.settings.isOn("agentCodeChanges"))
         await until(() => looks.begun > begun && looks.running === 0);
       await work(agent);

@@ -15,10 +15,10 @@ import type { Host } from "../base/host.ts";
 
 const STORE_FILE = "page-store.json";
 const NOT_KEPT = "Your projects, drafts and unsent messages could not be saved";
-/** Between two writes, since somebody who types changes a key at every press. */
+/** The pause between two writes, since somebody who types changes a key at every press. */
 const PAUSE_MS = 300;
 const RETRY_MS = 10_000;
-/** The page's store may bring a removed key back, but it is never many changes behind. */
+/** The page's store may bring a removed key back, so removals are kept. It is never many changes behind. */
 const REMEMBERED_REMOVALS = 100;
 
 export interface PageStoreCopy extends Domain {
@@ -41,7 +41,7 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
       failure = error;
     },
   });
-  /** Those changed last come last. */
+  /** The kept keys, the last changed one at the end. */
   const keys = new Map(usableKeys(file.read()));
   failure = undefined;
 
@@ -58,12 +58,12 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
     for (const [name] of removed.slice(0, -REMEMBERED_REMOVALS)) keys.delete(name);
     isChanged = true;
     if (cancelSave) return;
-    // The page shows it already, and a killed app must keep it.
+    // The first change is saved at once: the page shows it already, and a killed app must not lose it.
     void save();
     saveIn(PAUSE_MS);
   }
 
-  /** Whatever changes until then waits for it, also while writes fail. */
+  /** Saves after a while. All changes until then wait for that, also while writes fail. */
   function saveIn(ms: number): void {
     cancelSave ??= clock.every(ms, save);
   }
@@ -85,7 +85,7 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
     }
     isChanged = true;
     saveIn(RETRY_MS);
-    // A box, because a toast would give way to the next one, and a new project brings its own.
+    // A dialog and not a toast: the next toast would replace it, such as the one for a new project.
     if (!hasFailedBefore) showNonblockingError(desktop.dialog, NOT_KEPT, whyNotKept(failure, dataDir));
   }
 
@@ -100,7 +100,7 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
 
     quitSteps: {
       save: {
-        // The browser doesn't tell what its own store could not write, so nobody else may have the user's words.
+        // This may be the only copy of the user's words: no browser tells what its store couldn't write.
         async keys() {
           await save();
           if (failure) throw new Error(whyNotKept(failure, dataDir));

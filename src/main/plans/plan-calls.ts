@@ -1,6 +1,6 @@
 /** What a tool's row says about the plan. Agents chain their calls, and join them with other work. */
 
-/** The row does nothing but keep the plan, so the card says it all. */
+/** Whether a tool's row does nothing but keep the plan. Then the plan's card says it all. */
 export function isPlanCall(detail: string): boolean {
   const parts = commandParts(detail);
   return parts.length > 0 && parts.every((part) => /^tamsel-plan(\s|$)/.test(part));

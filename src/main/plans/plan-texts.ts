@@ -32,7 +32,7 @@ export function liveView(plan: ChatPlan): PlanView {
   };
 }
 
-/** The file keeps the agent's own statuses, from which the next turn goes on. */
+/** The card after a turn's end. The file keeps the agent's own statuses, for the next turn. */
 export function endView(plan: ChatPlan, stopped: boolean): PlanView {
   const view = endedPlan(liveView(plan), isFinished(plan) ? "done" : stopped ? "stopped" : "unfinished");
   return { ...view, text: `Plan: ${planCountText(view).replace("Stopped", "stopped")}` };

@@ -17,7 +17,7 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
   /** Undefined until the turn has begun to follow the file. */
   let stamp: string | undefined;
   let cardId: string | undefined;
-  /** It goes only when the message does: one that could not be saved is written again. */
+  /** The plan is dropped, but only when the message is sent: one that couldn't be saved is sent again. */
   let isAbandoned = false;
   const isReportTurn = turn.trigger === "background_continuation";
 
@@ -27,7 +27,7 @@ export function planTurn(turn: Turn, file: string, chats: Chats): TurnHooks {
     const { planCarry, messages } = turn.chat;
     if (!left || isFinished(left)) return "";
     const card = cardOf(left.id, messages);
-    // A turn that the app did not outlive has set no mark, and has left its card live.
+    // If the app ended in the middle of a turn, `planCarry` was not set, and the card still looks live.
     const wasCutOff =
       card?.state === "live" && !messages.slice(messages.findLastIndex(isPlanRow)).some(isUsersOwn);
     if (card && (planCarry === left.id || wasCutOff)) return carryLine(card);

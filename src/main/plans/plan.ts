@@ -39,7 +39,7 @@ export interface PlanStep {
 
 /** Its message tells the agent what to do. */
 export class PlanError extends Error {}
-/** Not a failure, which the agent would try again. */
+/** Printed as a success, since the agent would try again after a failure. */
 export class PlanAdvice extends PlanError {}
 
 export const isFinishedStep = ({ status }: { status: string }) => status === "done" || status === "skipped";

@@ -30,7 +30,7 @@ export function projectsOf(sent: unknown): Required<ProjectFolders>[] {
   })) as Required<ProjectFolders>[];
 }
 
-/** The change is done by then, so one that fails is reported and fails nothing. */
+/** Tells each folder user of a change that is done. One that fails is only reported. */
 export async function tellFolderUsers(
   { host, folderUsers }: ChangeParts,
   tell: (user: FolderUser) => unknown,

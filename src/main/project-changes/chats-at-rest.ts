@@ -38,7 +38,7 @@ export function createChatsAtRest(isWorking: (chatId: string) => boolean) {
     chatDeleted: ({ chatId }) => void places.delete(chatId),
   };
 
-  /** Null while one of them works. Otherwise the function that lets turns start again. */
+  /** Keeps turns from starting. Null while one works, else the function that lets them start again. */
   function hold(wanted: Hold): (() => void) | null {
     const others = [...places.values()].filter((place) => covers(wanted, place)).map(({ chatId }) => chatId);
     if ([...wanted.chatIds, ...others].some(isWorking)) return null;

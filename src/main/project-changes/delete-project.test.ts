@@ -198,7 +198,7 @@ test("a folder that is shared, protected or a link stays, and so do its chats", 
   const link = join(app.folder, "link");
   symlinkSync(path, link);
   symlinkSync(made(app.folder, "elsewhere"), join(path, "out"));
-  // Nobody can tell where it leads.
+  // A link to itself, which leads nowhere.
   const loop = join(app.folder, "loop");
   symlinkSync(loop, loop);
   const workspaces = [{ id: "same", name: "Same", path, branchSlug: "", repos: [] }];

@@ -105,7 +105,7 @@ function holds(folder: string, path: string): boolean {
 async function chatsOf(parts: ChangeParts, repoPaths: string[], worktreeId: string) {
   const addresses = new Map<string, ChatAddress>();
   for (const repoPath of new Map(repoPaths.map((path) => [certainRealPath(path), path])).values()) {
-    // The Trash gets the chats whole.
+    // All changes are written first, so that the Trash gets the chats whole.
     await parts.chats.flushProject(repoPath);
     // Chats that have vanished from the folder must not come back either.
     const lost = (await parts.chats.lostChats(repoPath)).map(({ id, copy }) => ({ ...copy, id }));
@@ -123,7 +123,8 @@ async function removeChats(
   const repoPaths = [...new Set(addresses.map(({ repoPath }) => repoPath))];
   const goingAlong = repoPaths.filter((repoPath) => isInside(certainRealPath(repoPath), trashed));
   if (trashed) {
-    // This needs the chats' files, and Windows moves no folder that a process stands in.
+    // The processes end before the folder goes: this needs the chats' files, and Windows moves no folder in
+    // which a process runs.
     for (const address of addresses) turns.endChatProcesses(address);
     const releaseBranches = await planBranchRelease(projects.git, trashed);
     await moveToTrash(host, trashed);

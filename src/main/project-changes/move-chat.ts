@@ -36,7 +36,7 @@ export async function moveChat(
   const cwd = checked.ok && !checked.relative ? repoPath : wanted;
   const branch = textOf(request.branchSlug) || (await projects.git.currentBranch(cwd));
 
-  // A turn may have begun during those waits.
+  // A turn may have begun while this function waited.
   if (turns.isAnswering(chatId)) return BUSY;
   const chat = chats.readChat(address);
   if (!chat) return GONE;
@@ -48,7 +48,10 @@ export async function moveChat(
   return moved ? { ok: true, chat: summarise(moved) } : GONE;
 }
 
-/** The user may have given the project folders beside its first one. One inside that leads out is a link, and none. */
+/**
+ * Whether the place is a folder that the user has given the project beside its first one. A path inside the
+ * project that leads out of it is a link, and doesn't count.
+ */
 function isFurtherFolder(repoPath: string, { cwd, worktreeId }: Place): boolean {
   return textOf(worktreeId) !== "" && isAbsolute(textOf(cwd)) && !isInside(cwd, repoPath) && isFolder(cwd);
 }
@@ -58,7 +61,7 @@ export function moveNote({ projects }: Pick<ChangeParts, "projects">): TurnParti
   return {
     name: "move-note",
     begin({ address: { repoPath }, chat, knows }) {
-      // A fresh thread knows no folder, but the conversation that it is handed has paths of the last one.
+      // A fresh thread was told of no folder, but its handover has paths in the former one.
       const from = knows.told["move-note"]?.[0] ?? textOf(chat.movedFrom);
       // A chat that came with a clone could hold any words in these two.
       const isOwn = (folder: string) => isInside(folder, repoPath) || projects.folders.has(repoPath, folder);

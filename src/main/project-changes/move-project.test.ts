@@ -115,7 +115,7 @@ test("a worktree that can't be linked again takes the move back, and the others 
   const app = changesFor(t);
   const path = repository(join(app.folder, "shop"));
   const rows = [await app.worktreeOf(path, "one"), await app.worktreeOf(path, "two")];
-  // Git finds this one's repository only at the old place.
+  // Git finds this worktree's repository only at the old place.
   writeFileSync(join(path, ".git", "worktrees", "one", "commondir"), join(path, ".git"));
 
   const answer = await app.move({ id: "p", path, workspaces: rows }, app.repoPath);
@@ -261,7 +261,7 @@ test("variables and schedules follow a folder that was renamed outside the app, 
 
   const restarted = changesBeside({ ...app, ...openAgents(app.folder) });
   restarted.user.moved = hear;
-  // The fixture makes it.
+  // The fixture has made the old folder anew.
   rmdirSync(repoPath);
   await restarted.projectsListed([repoPath, renamed]);
   const { vars } = given(await restarted.zp.envList({ repoPath: renamed, worktreeId: "" }));

@@ -15,7 +15,7 @@ import { type ChangeParts, projectsOf, tellFolderUsers } from "./change-parts.ts
 type Tree = Required<ProjectFolders>[];
 
 interface Move {
-  /** Both as the project list has them, which may lead through a linked folder. */
+  /** `source` and `destination` as the project list has them. They may lead through a linked folder. */
   source: string;
   destination: string;
   /** The same two as git names them. */
@@ -92,7 +92,10 @@ async function carryOut(parts: ChangeParts, move: Move): Promise<ProjectMoved> {
   return { ok: true, path: destination, projects: rewriteTree(move), chatIds };
 }
 
-/** Returns whether the folder is at its old place again. Wherever it is, as much as can be is made to say so. */
+/**
+ * Tries to undo the move, and returns whether the folder is at its old place again. Either way, as much as
+ * possible is updated to where the folder now is.
+ */
 async function tookBack(parts: ChangeParts, move: Move, repairWorktrees: (place: string) => Promise<void>) {
   const { source, destination } = move;
   const report = (error: unknown) => parts.host.errors.reportError("project-move-undo", error);
@@ -112,7 +115,7 @@ async function tookBack(parts: ChangeParts, move: Move, repairWorktrees: (place:
   return true;
 }
 
-/** The folder is at `to` by now. What was said in a chat is history, and keeps its paths. */
+/** Updates the paths of a folder that has moved to `to`. The words in its chats keep the old ones. */
 async function followFolder(parts: ChangeParts, move: Move, from: string, to: string): Promise<void> {
   const { chats, turns, projects } = parts;
   const at = (place: string, path: string) => rewriteRootPath(path, move.source, place);

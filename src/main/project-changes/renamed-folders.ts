@@ -25,7 +25,7 @@ export function createRenamedFolders(parts: ChangeParts) {
     return path;
   }
 
-  /** These are the folders of all projects in the list. */
+  /** Called with the folders of all projects in the list. */
   async function projectsListed(folders: readonly string[]): Promise<void> {
     const known = readKnown();
     const moves: { source: string; destination: string }[] = [];
@@ -42,14 +42,15 @@ export function createRenamedFolders(parts: ChangeParts) {
       isNew = true;
     }
     for (const move of moves) {
-      // What its chats still had to write is in their copies, which go along. Tried on, it would keep the app from quitting.
+      // What couldn't be written to the old folder is in the chats' copies, which move too. So those saves
+      // are dropped: they would never succeed, and would keep the app from quitting.
       await chats.flushProject(move.source);
       chats.dropProject(move.source);
       turns.moveRepoPath(move.source, move.destination);
       projects.folders.move(move.source, move.destination);
       await tellFolderUsers(parts, (user) => user.moved?.(move));
     }
-    // Last, so that the next start goes on with what a killed app has left behind.
+    // Written last, so that the next start does the moves again if the app was killed during them.
     if (isNew) file.write(Object.fromEntries(known));
   }
 

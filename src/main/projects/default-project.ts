@@ -8,10 +8,10 @@ import { reasonOf } from "../base/page-registry.ts";
 const DEFAULT_PROJECT_ID = "default";
 const DEFAULT_PROJECT_NAME = "Default";
 
-/** Nothing else is ever used as a folder's name here. */
+/** Only an id of this form is ever used as a folder's name. */
 const WORKSPACE_ID = /^[0-9a-f]{32}$/;
 
-/** Made whenever it is asked for, so one that the user deleted comes back empty. */
+/** Makes the folder whenever it is missing, so one that the user has deleted comes back empty. */
 export function ensureDefaultProject(
   home: string,
   workspaceId = "",

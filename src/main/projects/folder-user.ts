@@ -3,22 +3,25 @@ import { isInside } from "./project-folder.ts";
 
 /** A domain that runs or keeps something in projects' folders, and so has a say when one is moved or deleted. */
 export interface FolderUser {
-  /** What it runs in this folder or below. Both keep the folder from moving; a terminal also keeps it from the Trash. */
+  /**
+   * What the domain runs in this folder or below. Both a terminal and a server keep the folder from moving. A
+   * terminal also keeps it from the Trash.
+   */
   worksIn?(folder: string): "terminal" | "server" | undefined;
   moved?(move: { source: string; destination: string }): unknown;
   deleted?(deletion: FolderDeletion): unknown;
 }
 
 export interface FolderDeletion {
-  /** The folders of the projects that went. None for a row, which `worktreeId` then names. */
+  /** The folders of the deleted projects. Empty when only a row was deleted, which `worktreeId` names. */
   repoPaths: string[];
   projectIds: string[];
   worktreeId: string;
-  /** Whether what runs in this folder belonged to what went. Inside it may lie another project, which stays. */
+  /** Whether this folder belonged to what was deleted. Another project may lie inside that, and stays. */
   covers(folder: string): boolean;
 }
 
-/** Of all projects and rows around a folder, it belongs to the innermost. One that is listed twice stays. */
+/** Whether the innermost place around a folder is gone. A place that is listed as gone and as kept stays. */
 export function belongsTo(gone: readonly string[], kept: readonly string[]): (folder: string) => boolean {
   const depthIn = (owners: readonly string[], folder: string) =>
     Math.max(0, ...owners.filter((owner) => isInside(folder, owner)).map((owner) => resolve(owner).length));

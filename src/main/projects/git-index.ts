@@ -21,12 +21,12 @@ const HASH_BYTES = [SHA1_BYTES, 32];
 const MORE_FLAGS = 0x4000;
 const ASSUMED_UNCHANGED = 0x8000;
 const NAME_LENGTH = 0xfff;
-/** A large project's index has many megabytes, and to touch as much new memory takes longer than to read them. */
+/** The index is read in parts of this size, since it may have many megabytes, and new memory is slow. */
 const PART_BYTES = 256 * 1024;
-/** With a path as long as a system takes. */
+/** An entry with the longest path that a system allows fits into this. */
 const LONGEST_ENTRY = 8192;
 
-/** Each holds until the index is another. */
+/** The answers so far. Each holds until the index changes. */
 const answers = new Map<string, { stamp: string; answer: unknown }>();
 
 /** Whether Git tracks the path or anything below it, as it does with all that came with a clone. */
@@ -44,8 +44,8 @@ export async function isTracked(path: string): Promise<boolean> {
 }
 
 /**
- * Where a checkout knows repositories inside it, as paths in it. Undefined when only git can tell: there is no index, or it
- * is in two files, leaves out what lies in a folder, or isn't one with SHA-1.
+ * The repositories inside a checkout that its index lists, as paths in it. Undefined when only git can tell:
+ * there is no index, or it is in two files, has folders in place of their files, or isn't one with SHA-1.
  */
 export function repositoriesInIndex(gitFolder: string): Promise<string[] | undefined> {
   return answerOf("", gitFolder, async ([index, ...others]) => {
@@ -58,12 +58,12 @@ export function repositoriesInIndex(gitFolder: string): Promise<string[] | undef
     };
     const isRepository = (type: number) => type === OTHER_REPOSITORY || type === WHOLE_FOLDER;
     const addsUp = await readEntries(index!, SHA1_BYTES, look, isRepository);
-    // A name that isn't UTF-8 has become another one.
+    // A name that isn't UTF-8 was not read correctly.
     return isWhole && addsUp && !inside.join().includes("\ufffd") ? inside : undefined;
   });
 }
 
-/** Whether a file of the checkout may be marked so that git passes its changes over. True where only git can tell. */
+/** Whether a file may be marked so that git overlooks its changes. True where only git can tell. */
 export async function mayAssumeUnchanged(checkout: string): Promise<boolean> {
   const isMarked = await answerOf("marked", gitFolderOf(checkout), async ([index, ...others]) => {
     let hasMark = others.length > 0;
@@ -79,7 +79,7 @@ export async function mayAssumeUnchanged(checkout: string): Promise<boolean> {
   return isMarked ?? true;
 }
 
-/** Undefined without an index. */
+/** Reads the answer to a question from the index, unless it is known. Undefined without an index. */
 async function answerOf<Answer>(
   question: string,
   gitFolder: string,
@@ -87,7 +87,7 @@ async function answerOf<Answer>(
 ) {
   try {
     const index = statSync(join(gitFolder, "index"));
-    // It would never end.
+    // A pipe or a device in its place would be read for ever.
     if (!index.isFile()) return undefined;
     const key = `${gitFolder}\0${question}`;
     const stamp = `${index.ino} ${index.size} ${index.ctimeMs}`;
@@ -106,7 +106,7 @@ async function indexFiles(folder: string): Promise<string[]> {
   const index = join(folder, "index");
   const shared = (await readdir(folder)).filter((name) => /^sharedindex\.[\da-f]+$/.test(name));
   if (shared.length === 0) return [index];
-  // Those of earlier times may still lie there.
+  // Second files of former indexes may still lie there.
   const bytes = await readFile(index);
   const named = shared.filter((name) => bytes.includes(name.slice(name.indexOf(".") + 1), 0, "hex"));
   return [index, ...named.map((name) => join(folder, name))];
@@ -124,8 +124,8 @@ async function lists(index: string, hashBytes: number, name: string): Promise<bo
 }
 
 /**
- * One after the other, or only those that are wanted, until `see` answers true. False when the entries don't add up
- * with hashes of that length.
+ * Gives `see` each entry, or only those that are wanted, until it answers true. False when the entries don't
+ * add up with hashes of that length.
  */
 async function readEntries(
   file: string,

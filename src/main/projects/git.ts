@@ -14,7 +14,7 @@ const GIT_TIMEOUT_MS = 15_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 /** Searched also when the user's PATH could not be read, as often happens to an app started from the Finder. */
 const EXTRA_GIT_DIRS = ["/opt/homebrew/bin", "/usr/local/bin"];
-/** What git proposes, in any language. */
+/** The command that git proposes, in any language. */
 const TRUST_COMMAND = /git config .*safe\.directory.*/;
 const EXCLUDES_HEADER = "# Added by Tamsel so its own files stay out of your diffs";
 
@@ -49,7 +49,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
     runEnv: () => programs.runEnv(),
   });
 
-  /** Empty when there is none that runs. */
+  /** The path of a git that runs, or empty. */
   async function findGit(): Promise<string> {
     const loginPath = await programs.warmLoginPath();
     if (programs.os === "win32") return programs.resolveExecutable("git", loginPath);
@@ -81,7 +81,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
         command,
         args: ["-c", `${BARE_SETTING}=explicit`, ...args],
         cwd: folder,
-        // Python first looks in the folder for what a filter of the user's needs.
+        // A filter of the user's may be a Python program, which would look for modules in the folder.
         env: { ...programs.runEnv(), ...env, ...guard, ...(onlyLooks && { PYTHONSAFEPATH: "1" }) },
       },
       { timeoutMs, maxBytes: MAX_OUTPUT_BYTES },
@@ -101,7 +101,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
 
   const lastWork = new Map<string, Promise<unknown>>();
 
-  /** Begins when the work that was given for this folder before has ended. */
+  /** Runs the work given for one folder one after the other. */
   function oneAtATime<Value>(folder: string, work: () => Promise<Value>): Promise<Value> {
     const done = (lastWork.get(folder) ?? Promise.resolve()).then(work, work);
     lastWork.set(folder, done);
@@ -111,7 +111,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
   /** A bare repository counts too, and one of somebody else's, although git refuses to work in them. */
   async function isInRepository(folder: string): Promise<boolean> {
     const { ok, stderr } = await run(folder, "rev-parse", "--git-dir");
-    // One that was stopped has said nothing.
+    // A git that was stopped for taking too long has said nothing.
     return ok || !stderr || stderr.includes(BARE_SETTING) || TRUST_COMMAND.test(stderr);
   }
 
@@ -150,7 +150,7 @@ export function createGit(programs: UserPrograms, start: RunPlainly = runProgram
 
     const opening = text && !text.endsWith("\n") ? "\n" : "";
     try {
-      // This folder alone: a project that was moved meanwhile must not come back.
+      // Makes only this one folder: a project that was moved in the meantime must not come back.
       if (!existsSync(dirname(file))) await mkdir(dirname(file));
       await appendFile(file, `${opening}${[EXCLUDES_HEADER, ...missing].join("\n")}\n`);
       return true;

@@ -10,7 +10,7 @@ import { isFolder } from "./project-folder.ts";
 /** What a chat is filed under when it was made without a name and outside a branch. */
 export const UNTITLED_SLUG = "untitled";
 
-/** Its branch's or its row's. Chats in a plain folder keep their plans apart, each under its own id. */
+/** The record's name: the branch's or the row's. In a plain folder each chat has its own, under its id. */
 export function memoryBranchOf(chat: ChatRecord, folder: string): string {
   const saved = (chat.branchSlug || textOf(chat.env.TAMSEL_MEMORY_BRANCH)).trim();
   const checkout = checkoutOf(resolve(folder));

@@ -32,7 +32,7 @@ export function createOwnFolders(dataDir: string, report: ReportError) {
     file.write(Object.fromEntries(given));
   }
 
-  /** A folder has moved, with the projects and the given folders in it. */
+  /** Called when a folder has moved, with the projects and the given folders in it. */
   function move(from: string, to: string): void {
     const moved = (path: unknown) => rewriteRootPath(textOf(path), from, to);
     const entries = [...given.keys()].map(

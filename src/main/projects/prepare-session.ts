@@ -30,7 +30,7 @@ const SESSION_WORDS: WorktreeWords = {
 
 export interface SessionParts extends WorktreeParts {
   log: Log;
-  /** Writes what is still on its way into the project's state folder, and returns whether all of it arrived. */
+  /** Writes all unsaved changes into the project's state folder, and returns whether all of them arrived. */
   flushProject(repoPath: string): Promise<boolean>;
 }
 

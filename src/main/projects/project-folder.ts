@@ -31,12 +31,12 @@ export async function checkProjectFolder(
   return { ok: true, path: folderPath, relative: way };
 }
 
-/** For the way from one folder to another. On Windows the way to another drive is absolute. */
+/** Whether a relative path leads out of its folder. On Windows, the one to another drive is absolute. */
 export function leadsOut(way: string): boolean {
   return way.split(sep)[0] === ".." || isAbsolute(way);
 }
 
-/** The folder itself counts. By the paths as they are written, and never for one that is empty or relative. */
+/** Compares the paths as they are written. The folder itself counts, an empty or relative path never. */
 export function isInside(path: string, folder: string): boolean {
   return isAbsolute(path) && isAbsolute(folder) && !leadsOut(relative(folder, path));
 }
@@ -46,7 +46,7 @@ export function rewriteRootPath(path: string, oldRoot: string, newRoot: string):
   return isInside(path, oldRoot) ? join(newRoot, relative(oldRoot, path)) : path;
 }
 
-/** Empty when there is no folder. */
+/** The folder's real path, or empty when there is no folder. */
 export async function realFolder(path: string): Promise<string> {
   const real = await realpath(path).catch(() => "");
   return isFolder(real) ? real : "";

@@ -32,7 +32,10 @@ interface Computer {
   home: string;
 }
 
-/** No first commit and no ignore file. Leaving the folder alone is no failure: the user didn't ask for git. */
+/**
+ * Makes a repository without a commit or an ignore file. Leaving the folder alone is no failure: the user
+ * didn't ask for git.
+ */
 export async function initProjectGit(folderPath: string, computer: Computer): Promise<GitStart> {
   if (!folderPath.trim()) return { ok: true, initialized: false, reason: "no-folder" };
   const folder = await realFolder(folderPath);

@@ -44,8 +44,8 @@ export async function findRepoRoots(folder: string, home: string): Promise<RepoR
 }
 
 /**
- * The folders with a repository, as the search before this one has found them, while the next one goes through thousands of
- * folders. Only the first has to be waited for.
+ * The folders with a repository. A search goes through thousands of folders, so each call answers what the
+ * search before has found, and starts the next one. Only the first has to be waited for.
  */
 export function repositoriesLastFound(home: string): (folder: string) => Promise<string[]> {
   const searches = new Map<string, Promise<string[]>>();

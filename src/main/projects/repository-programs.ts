@@ -10,27 +10,30 @@ import type { Environment } from "../base/system.ts";
 import { attempt } from "../base/thrown.ts";
 import { repositoriesInIndex } from "./git-index.ts";
 
-/** Without it git takes any folder with `HEAD`, `objects` and `refs` for a repository, and a clone can bring one. */
+/**
+ * The setting by which git takes a folder with `HEAD`, `objects` and `refs` for a repository only when told
+ * to. A clone can bring such a folder.
+ */
 export const BARE_SETTING = "safe.bareRepository";
-/** Git, or the user's own filter for large files, starts the programs of these when it only compares files. */
+/** Settings whose programs start when git only compares files, by git itself or by Git LFS. */
 const COMPARES = /^(core\.fsmonitor|filter\..*\.(clean|smudge|process|required)|lfs\..*\.(clean|smudge))$/s;
 /**
- * And of these when it shows something. The app's own looks ask for nothing that heeds them. A pager isn't among them: git
- * starts that only in a terminal.
+ * Settings whose programs start when git shows something. No git command that the app runs by itself heeds
+ * them. A pager isn't among them, since git starts that only in a terminal.
  */
 const SHOWS = /^(diff\.(external|.*\.(command|textconv))|gpg\..*program|log\.diffmerges|hook\..*\.command)$/s;
-/** And of these when it fetches, which it does in a partial clone as soon as it looks. */
+/** Settings whose programs start when git fetches. In a partial clone it does so as soon as it looks. */
 const FETCHES =
   /^(core\.(sshcommand|gitproxy|askpass|alternaterefscommand)|credential\..*|remote\..*\.(uploadpack|vcs)|protocol\..*)$/s;
 const IS_PARTIAL = /^(extensions\.partialclone|remote\..*\.promisor)$/s;
-/** With such a value they start git's own watcher, or the user's Git LFS. */
+/** Settings with a harmless value: they start git's own watcher, the user's Git LFS, or nothing. */
 const STARTS_NONE =
   /^(core\.fsmonitor(\n(true|false|yes|no|on|off|\d)?)?|filter\..*\.required(\n.*)?|filter\.lfs\.\w+\ngit-lfs [\w-]+( --skip)?( -- %f)?)$/s;
 /** Settings without any of these words start no program when git compares, wherever else they may lead. */
 const MAY_NAME = /include|fsmonitor|filter|lfs|worktree/i;
 /** The only hook that runs when git looks. */
 const HOOK = "hooks/post-index-change";
-/** Each costs two starts of git. */
+/** How many repositories inside are looked at. Each takes two starts of git. */
 const MOST_INSIDE = 60;
 
 interface Needs {
@@ -41,7 +44,10 @@ interface Needs {
 }
 
 export function createRepositoryPrograms({ home, run, runEnv }: Needs) {
-  /** Git then looks without starting what the repository names. As variables, because `-c` can't name a filter that has "=" in its name. Null when git gave no answer. */
+  /**
+   * Variables with which git starts no program that the repository names. Null when git gave no answer. An
+   * option `-c` would not do, since it can't name a filter with "=" in its name.
+   */
   async function withoutOwnPrograms(folder: string): Promise<Environment | null> {
     const isPlain = hasPlainSettings(folder);
     const own = isPlain ? [] : (await ownSettings(folder))?.map(nameOf).filter((name) => COMPARES.test(name));
@@ -58,12 +64,12 @@ export function createRepositoryPrograms({ home, run, runEnv }: Needs) {
       GIT_CONFIG_COUNT: String(first + settings.length),
       // A partial clone would fetch what it lacks, with a program of its own choice.
       GIT_ALLOW_PROTOCOL: "",
-      // Should that `.git` be no repository, git must not go on to one above it, whose settings were not read.
+      // If `.git` is no repository after all, git must not use one further up, whose settings were not read.
       ...(isPlain && { GIT_CEILING_DIRECTORIES: dirname(folder) }),
     };
   }
 
-  /** Those that stand in the repository, or in a file that it includes: each as its name, and its value on a further line. */
+  /** The settings of the repository and of files that it includes: each name, and its value on a new line. */
   async function ownSettings(folder: string, ...how: string[]): Promise<string[] | null> {
     const { ok, stdout } = await run(folder, ...how, "config", "-z", "--show-scope", "--list");
     const all = [...stdout.matchAll(/([^\0]*)\0([^\0]*)\0/g)];
@@ -73,11 +79,11 @@ export function createRepositoryPrograms({ home, run, runEnv }: Needs) {
   }
 
   /**
-   * Whether git, when an agent has it only look there, may start a program that the repository names, or looks at more than
-   * the folder's own repository. It goes on into those inside. True also when nobody can tell.
+   * Whether an agent's git may start a program that the repository names, or may look beyond the folder's own
+   * repository, even when it only looks. Repositories inside are checked too. True also when this is unclear.
    */
   async function namesPrograms(folder: string, seen = new Set<string>()): Promise<boolean> {
-    // The agent's own git would work in a bare one.
+    // The agent's own git also works in a bare repository.
     const asAgents = ["-c", `${BARE_SETTING}=all`];
     const [settings, place] = await Promise.all([
       ownSettings(folder, ...asAgents),
@@ -99,7 +105,7 @@ export function createRepositoryPrograms({ home, run, runEnv }: Needs) {
     return (await Promise.all(others.map((path) => namesPrograms(path, seen)))).includes(true);
   }
 
-  /** Where a checkout knows repositories inside it. There need not be one yet. Null when git gave no answer. */
+  /** The repositories that a checkout lists inside it. They need not be there. Null without git's answer. */
   async function repositoriesIn(top: string): Promise<string[] | null> {
     const known = await repositoriesInIndex(gitFolderOf(top));
     if (known) return known.map((path) => join(top, path));
@@ -117,7 +123,7 @@ export function createRepositoryPrograms({ home, run, runEnv }: Needs) {
   };
 }
 
-/** Most repositories have: to ask git would take as long as many a look. */
+/** Whether the settings start no program. True for most repositories, which saves asking git. */
 function hasPlainSettings(folder: string): boolean {
   const inGit = (name: string) => join(folder, ".git", name);
   const settings = attempt(() => readFileSync(inGit("config"), "latin1"));

@@ -13,13 +13,13 @@ export const STATE_EXCLUDES = [NEW_DIR, ...LEGACY_DIRS].map((name) => `${name}/`
 /** What an agent CLI, or the app for it, writes into a working folder. */
 export const MANAGED_EXCLUDES = [".claude/settings.local.json"];
 
-/** Creates nothing and remembers nothing: ask at the moment of use, and a migration is seen at once. */
+/** A path in the state folder. Ask at the moment of use, since a migration may rename the folder. */
 export function stateFolder(repoPath: string, ...segments: string[]): string {
   return join(repoPath, stateFolderName(repoPath), ...segments);
 }
 
 /**
- * A path in the project's own folder that is written to. Throws when any step of it is a link, which a clone may have
+ * A path in the state folder, for writing. Throws when any part of it is a link, which a clone may have
  * brought.
  */
 export function unlinkedStateFolder(repoPath: string, ...segments: string[]): string {

@@ -34,7 +34,7 @@ export function createRemote(host: Host, { isPrototype, ...needs }: Needs): Remo
     isPrototype || (account.features()?.remoteAccess === true && !account.isBeingDeleted());
   const stop = async () => void (await access.loaded?.stop());
 
-  /** What can't be done is told in the status. */
+  /** Answers a request. A failure is told in the status. */
   async function answer(
     act: (access: RemoteAccess) => RemotePairing | Promise<RemotePairing>,
   ): Promise<RemotePairing> {
@@ -46,7 +46,7 @@ export function createRemote(host: Host, { isPrototype, ...needs }: Needs): Remo
     }
   }
 
-  /** The phones would find no chat there any more. */
+  /** Stops sharing when the shared folder has gone, since phones would find no chat there. */
   const stopSharing = (isGone: (folder: string) => boolean) =>
     isGone(access.loaded?.sharedFolder ?? "") ? stop() : undefined;
 

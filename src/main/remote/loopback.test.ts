@@ -14,7 +14,7 @@ interface Call {
   body?: unknown;
 }
 
-/** As any program of this computer may call, with whatever headers it likes. */
+/** Calls as any program of this computer can, with whatever headers it likes. */
 function callsTo(url: string) {
   const { host, origin, hostname, port, hash } = new URL(url);
   const call = ({ method = "GET", path, headers, body }: Call) =>
@@ -39,7 +39,7 @@ function callsTo(url: string) {
       headers: own,
       body: { token },
     });
-    // It would go to every port of this computer.
+    // A cookie would go to every port of this computer.
     assert.equal(headers["set-cookie"], undefined);
     return { status, headers: { ...own, "x-tamsel-session": String(json.session) } };
   }

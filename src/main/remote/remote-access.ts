@@ -77,7 +77,7 @@ export class RemoteAccess {
     return this.#sharing?.project.path ?? "";
   }
 
-  /** An agent that a phone started there would work where the window shows nobody. */
+  /** Called when a worktree row is gone. An agent that a phone started there would be seen nowhere. */
   forgetWorktree(worktreeId: string): void {
     const project = this.#sharing?.project;
     if (project) project.worktrees = project.worktrees.filter(({ id }) => id !== worktreeId);
@@ -95,7 +95,7 @@ export class RemoteAccess {
     };
   }
 
-  /** With what a new phone needs in order to come in. */
+  /** The status, with the code or link by which a new phone comes in. */
   async pairing(): Promise<RemotePairing> {
     const { relay, loopback } = this.#state === "on" && this.#sharing ? this.#sharing : {};
     const shown = relay ? await this.#pageCode() : loopback?.pairing();
@@ -230,7 +230,7 @@ export class RemoteAccess {
     await within(clock, OPEN_WAIT_MS, opened, undefined);
   }
 
-  /** Read once: a phone chooses among what was there when sharing began. */
+  /** The models that a phone can choose from. Read once, when sharing begins. */
   async #models(): Promise<PhoneModel[]> {
     const listed = await this.#needs.call(zpAgent.members.listModels);
     if (!listed.ok) throw new RemoteRefusal(listed.error);
@@ -253,7 +253,7 @@ export class RemoteAccess {
     this.#error = sentenceOf(error, "Remote access could not start. Try again.");
   }
 
-  /** The page's address is no secret: a browser that opens it still needs the user's yes. */
+  /** The page's QR code. Its address is no secret: a browser that opens it still needs the user's yes. */
   async #pageCode(): Promise<{ pageQr?: string }> {
     const { page } = this.status();
     if (!page.startsWith("https://")) return {};

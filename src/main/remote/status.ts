@@ -3,7 +3,7 @@ import type { RemoteStatus } from "../../common/contract/remote.ts";
 import type { Account } from "../base/account.ts";
 import type { Cloud } from "../cloud/index.ts";
 
-/** Everything while nothing is shared. */
+/** The status while nothing is shared. */
 export function offStatus(
   { config }: Pick<Cloud, "config">,
   account: Pick<Account, "currentUser">,

@@ -14,7 +14,7 @@ import { registerPageReports } from "./page-reports.ts";
 import { startRendererMemoryTrim } from "./renderer-memory-trim.ts";
 import { installRendererRecovery } from "./renderer-recovery.ts";
 
-/** The dashboard paints first. */
+/** Reports are first sent after so long, so that the dashboard paints before. */
 const FIRST_SEND_MS = 4000;
 /** As often as the account's counts are sent. */
 const RETRY_MS = 3_600_000;
@@ -28,7 +28,7 @@ export interface ReportsNeeds {
 export interface Reports extends Domain {
   /** Takes every fault of the app that is filed anywhere. */
   readonly reporter: ErrorReporter;
-  /** Sends what is due, as once somebody is signed in: the service takes reports from nobody else. */
+  /** Sends what is due. Called also after a sign-in, since only signed-in users can send reports. */
   sendReports(): Promise<void>;
 }
 

@@ -25,7 +25,7 @@ interface Absence {
   hiddenSince: number | null;
   unfocusedSince: number | null;
   idleSeconds: number;
-  /** The last collection of this absence. */
+  /** When memory was last collected in the user's present absence. */
   trimmedAt: number | null;
 }
 

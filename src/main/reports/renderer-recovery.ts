@@ -27,7 +27,7 @@ export interface RecoveryParts {
   isQuitting(): boolean;
 }
 
-/** Once for each page. The user is shown nothing: a page that came back is a line in the log. */
+/** To be called once for each page. Tells the user nothing: a page that came back is a line in the log. */
 export function installRendererRecovery(page: Page, { clock, errors, log, isQuitting }: RecoveryParts): void {
   const name = page.kind;
   let reloads: number[] = [];

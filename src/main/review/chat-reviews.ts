@@ -31,7 +31,7 @@ import { isAuto, type ReviewerOutcome, type ReviewerSettings, runChatReviewer } 
 import { clockOf, describeReviewDecision, type Ending, reviewEndingText } from "./texts.ts";
 import { parseReviewVerdict } from "./verdict.ts";
 
-/** A message waits no longer for the state of its repositories. */
+/** How long a message may be held back while its repositories are read for the review. */
 const REVIEW_SNAPSHOT_LIMIT_MS = 30_000;
 const COULD_NOT_RUN = "Review could not run";
 const VERDICT_EVENT = {
@@ -53,7 +53,7 @@ export interface ReviewNeeds extends Pick<Notifications, "notifyAgentChat"> {
 
 /** From where a turn's change is read. */
 interface Start {
-  /** How the files were: before the turn, or when the work that it tells of was left to itself. */
+  /** The files before the turn, or when the work on which it reports was left to itself in the background. */
   before: Promise<TurnSnapshot | null>;
   /** The rows of the requests that the change answers. */
   requests: string[];
@@ -75,22 +75,22 @@ interface FinishedTurn {
 
 /** What is remembered of a chat's reviews. After a restart all of it begins anew. */
 interface ReviewedChat {
-  /** The repositories beside its folder that its turns worked in. */
+  /** The repositories beside the chat's folder that its turns worked in. */
   outside: Parameters<ChangeReader["rememberOutside"]>[0];
-  /** Of the turn whose review ended without a verdict, for when it is run again. It may hold megabytes of files. */
+  /** The start of the turn whose review gave no verdict, for a second try. May hold megabytes of files. */
   unjudged: Start | null;
-  /** Of the turn that failed last, for the one that goes on with its work. */
+  /** The start of the turn that failed last, for the turn that goes on with its work. */
   brokenOff: Start | null;
   /** The change that is being read. The next turn must not add to it. */
   reading: Promise<unknown>;
-  /** The reviews that run or wait, in order, by what stops each. */
+  /** The reviews that run or wait, in order. The key stops the review. */
   reviews: Map<AbortController, FinishedTurn>;
   last: Promise<void>;
   rounds?: Rounds;
 }
 
 interface Rounds {
-  /** The reviewer and the place. Another reviewer starts over. */
+  /** Names the reviewer, the folder and the branch. When one of them changes, the rounds begin anew. */
   key: string;
   judge: PeerReviewCoordinator;
   reviewerName: string;
@@ -131,14 +131,14 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     return before;
   }
 
-  /** With a moment that is just over, as they were then. */
+  /** The chat's files as they are, or as they were at `at`, a moment ago. */
   function filesNow({ repoPath, chatId }: ChatAddress, chat: ChatRecord, at?: number) {
     const { outside } = stateOf(chatId);
     const limitMs = REVIEW_SNAPSHOT_LIMIT_MS;
     return reader.snapshotWithin(surroundings, turns.folderOf(repoPath, chat), { at, outside, limitMs });
   }
 
-  /** A turn is over. Answers its review when it ended well, for when the chat is idle. */
+  /** Called at a turn's end. Answers a function that starts its review, for when the chat is idle. */
   function end(turn: Turn, chat: ChatRecord, found: TurnSnapshot | null, { isWell }: { isWell: boolean }) {
     const { address } = turn;
     const state = stateOf(address.chatId);
@@ -155,7 +155,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     return () => review(finished);
   }
 
-  /** Reads what the newest turn has changed, from now on. */
+  /** Begins to read what the newest turn has changed. */
   function finish(address: ChatAddress, chat: ChatRecord, settings: ReviewerSettings, start: Start) {
     const state = stateOf(address.chatId);
     const { messages } = chat;
@@ -171,7 +171,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
         state.outside = reader.rememberOutside(state.outside, outside);
         return changeOf(repositories);
       });
-    // Whoever waits needs no more than its end: the change may hold megabytes, and the chat's state stays.
+    // Keeps only the end of the reading and not the change, which may hold megabytes.
     state.reading = change.then(
       () => {},
       () => {},
@@ -254,7 +254,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     if (!isStillThere(turn)) return;
     const ending = endingFor(outcome);
     state.unjudged = ending ? turn.start : null;
-    // Unless the user has stopped it, the signal says who did.
+    // If the review was not stopped by the user, the signal's reason says by what.
     outcome.error = masked(address, typeof stop.reason === "string" ? stop.reason : outcome.error);
     const draft = ending ? endingRow(rounds, outcome, ending) : verdictRow(rounds, outcome, changeFrom(turn));
     const row = chats.addRow(address, { ...draft, changeFrom: changeFrom(turn) });
@@ -262,12 +262,12 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     if (news) notifyAgentChat(address, "question", "", news);
   }
 
-  /** The user may have taken its turn out of the chat. */
+  /** Whether the reviewed turn is still in the chat, as the user may have deleted it. */
   function isStillThere({ address, anchorId }: FinishedTurn): boolean {
     return chats.readChat(address)?.messages.some(({ id }) => id === anchorId) ?? false;
   }
 
-  /** What can't be masked is not shown. */
+  /** The text with its secrets masked. If that isn't possible, a sentence takes its place. */
   function masked(address: ChatAddress, text: string): string {
     return attempt(() => turns.redactorFor(address)(text)) ?? "The chat's variables could not be read.";
   }
@@ -312,7 +312,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     };
   }
 
-  /** Empty while the turn is the chat's newest, and the review stands right under its change. */
+  /** The time of the reviewed turn. Empty for the newest turn, right under which the review stands. */
   function changeFrom({ address, askedAt }: FinishedTurn): string {
     const newest = chats.readChat(address)?.messages.findLast(opensTurn)?.at ?? 0;
     return newest > askedAt ? clockOf(askedAt) : "";
@@ -339,7 +339,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       text: [
         describeReviewDecision(decision, reviewerName),
         askedAt && `_Judged the change from ${askedAt}._`,
-        // Last, because the chat makes buttons of them.
+        // The options stand last, because the chat makes buttons of them.
         optionsOf(decision),
       ]
         .filter(Boolean)
@@ -367,7 +367,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     return { ok: true };
   }
 
-  /** Answers whether there was one. Those that wait behind it go on. */
+  /** Stops the running review and answers whether there was one. Reviews that wait behind it go on. */
   function stopCurrent(chatId: string): boolean {
     const [current] = reviewed.get(chatId)?.reviews.keys() ?? [];
     current?.abort();
@@ -380,11 +380,14 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     return stops.length > 0;
   }
 
-  /** Messages were taken out of the chat. Nobody reads a review of them any more, and a change is new without its verdict. */
+  /**
+   * Called when messages were taken out of the chat. Reviews of them are stopped. If a review was among them,
+   * its change counts as new.
+   */
   function cut(chatId: string, dropped: readonly ChatMessage[]): void {
     const state = reviewed.get(chatId);
     if (!state) return;
-    // What went on with that work and failed at once is sent again.
+    // A message that went on with a failed turn and failed too is sent again, and still needs its start.
     if (dropped.find(opensTurn)?.text !== GO_ON) state.brokenOff = null;
     for (const [stop, { anchorId }] of state.reviews)
       if (dropped.some(({ id }) => id === anchorId)) stop.abort();
@@ -402,7 +405,7 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       stopAllOf(chatId);
       reviewed.delete(chatId);
     },
-    /** Resolves when they have saved how they ended. */
+    /** Stops all reviews. Resolves when they have saved how they ended. */
     async stopEvery(): Promise<void> {
       for (const chatId of reviewed.keys()) stopAllOf(chatId, "Tamsel closed and stopped the review.");
       await Promise.all([...reviewed.values()].map(({ last }) => last));

@@ -29,7 +29,7 @@ export function createReviews(host: Host, needs: ReviewNeeds): Reviews {
     begin(turn) {
       const { address, chat } = turn;
       if (!chat.reviewerChoiceId.trim()) return undefined;
-      // It is taken while the message is saved and the others get ready, and waited for only at the last moment.
+      // The snapshot is taken while the message is saved and the turn prepared. Only `beforeSend` waits.
       const taken = setImmediate()
         .then(reviews.load)
         .then((loaded) => loaded.snapshot(turn))

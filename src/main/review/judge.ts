@@ -4,7 +4,7 @@ import type { ReviewIssue, ReviewMessage } from "../../common/contract/records/c
 import { oneLine } from "../../common/rules/one-line.ts";
 import { parseReviewVerdict, type ReviewVerdict } from "./verdict.ts";
 
-/** So often one change is reviewed. A changed one gets as many rounds again, so a chat as a whole has no limit. */
+/** How often one change is reviewed. An edited change is a new one, so a chat as a whole has no limit. */
 const MAX_REVIEW_ROUNDS = 2;
 /** A point that was raised so often has been fixed twice without success. */
 const STUCK_AFTER = 3;
@@ -24,9 +24,9 @@ export interface ReviewDecision {
 
 /** Remembers one agent's reviews, because a finding counts by how often it came back. */
 export class PeerReviewCoordinator {
-  /** Answers to the present change so far. */
+  /** How often the present change has been reviewed so far. */
   currentRound = 0;
-  /** The present change has its final decision. */
+  /** Whether the present change has its final decision. */
   isComplete = false;
   /** Whether small points still ask for another round. */
   nitsBlock = true;
@@ -40,7 +40,10 @@ export class PeerReviewCoordinator {
     this.#reviewerName = reviewerName;
   }
 
-  /** The same change is reviewed again only while it is open. One that was sent back no longer fails on small points. */
+  /**
+   * Whether the change needs a review. The same one is reviewed again only while it is undecided. After
+   * changes were once requested, small points no longer block.
+   */
   isDue(diff: string): boolean {
     const diffHash = createHash("sha1").update(diff).digest("hex");
     if (diffHash === this.#diffHash) return !this.isComplete && this.currentRound < MAX_REVIEW_ROUNDS;
@@ -51,7 +54,7 @@ export class PeerReviewCoordinator {
     return true;
   }
 
-  /** Those of the last review that could be read, for the prompt of the next. */
+  /** The findings of the last readable review, for the next prompt. */
   previousFindings(): string[] {
     return this.#latest.slice(0, MAX_PREVIOUS_FINDINGS).map((found) => {
       const text = clip(oneLine(evidenceOf(found)), MAX_FINDING_CHARS, "[...]");
@@ -70,7 +73,7 @@ export class PeerReviewCoordinator {
     for (const found of verdict.issues) this.#count(found);
     this.#latest = verdict.issues;
     const blocking = verdict.issues.filter(({ severity }) => this.nitsBlock || rankSeverity(severity) > 1);
-    // The findings decide, and not the word in front of them.
+    // An approval with blocking findings is none.
     if (verdict.status === "APPROVED" && blocking.length > 0)
       Object.assign(verdict, { status: "CHANGES_REQUESTED", approvedOverBlockers: true });
     return this.#decide(verdict, blocking);

@@ -42,7 +42,7 @@ export class LiveRow {
     this.#tell();
   }
 
-  /** The log has grown. A step is told at once, and words at most once a second. */
+  /** Called when the log has grown. A step is shown at once, and words at most once a second. */
   grew({ atOnce }: { atOnce: boolean }): void {
     this.#facts.lastAt = this.#clock.now();
     const wait = this.#toldAt + REVIEW_REPORT_MS - this.#clock.steady();

@@ -42,7 +42,7 @@ export interface PromptParts {
   exchange: Exchange;
   actorName: string;
   folder: string;
-  /** Nobody knows how the turn found its files, so earlier work in them is in the diff too. */
+  /** There is no snapshot from before the turn, so the diff also holds earlier work. */
   isWhole: boolean;
   /** The project's lessons and past tasks. */
   memory: string;
@@ -51,8 +51,8 @@ export interface PromptParts {
 }
 
 /**
- * The newest turn, with the requests that it answers and what was said to those. They may be older than others, when it
- * reports on work in the background. Where none of them is known, it is the user's last one.
+ * The newest turn, with the requests that it answers and what was said to those before. When it reports on
+ * work in the background, they may be older than other requests. If none is known, it is the user's last one.
  */
 export function lastExchange(
   { messages }: Pick<ChatRecord, "messages">,
@@ -137,7 +137,7 @@ export function buildReviewPrompt(parts: PromptParts): string {
     .join("\n\n");
 }
 
-/** The file may hold fences of its own, and what follows one of them must not read as an instruction. */
+/** Uses a longer fence than any in the diff, or what follows one of those could read as an instruction. */
 function fenced(diff: string): string {
   let fence = "```";
   while (diff.includes(fence)) fence += "`";

@@ -48,7 +48,7 @@ export interface ReviewerTask {
 
 export interface ReviewerOutcome {
   ok: boolean;
-  /** All that it answered, possibly cut off when it isn't ok. */
+  /** The reviewer's whole answer. It may be cut off when `ok` is false. */
   output: string;
   error: string;
   stopped: boolean;

@@ -68,7 +68,7 @@ export async function reviewsFor(t: TestContext, surroundings?: Surroundings) {
     file: (name: string) => join(app.repoPath, name),
     reviewRows: (address: ChatAddress = chat) =>
       onDisk(address).messages.filter((row): row is ReviewMessage => row.kind === "review"),
-    /** One turn in which the agent writes the file, and whatever is then made of it. Resolves when all that is over. */
+    /** One turn in which the agent writes the file, with its review. Resolves when both are over. */
     async turn(content: string, ...reviewer: Script[]): Promise<void> {
       app.engine.next.push(() => void writeFileSync(join(app.repoPath, "a.txt"), content), ...reviewer);
       given(await app.zp.chatSend({ ...chat, text: `Write ${content}` }));

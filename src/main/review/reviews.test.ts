@@ -107,7 +107,7 @@ test("turns that end while a review runs are reviewed after it, each by its own 
   assert.match(engine.last.prompt, /-one\n\+two/);
   const [stopped, approved] = reviewRows();
   assert.deepEqual([stopped!.ending, approved!.review!.action], ["stopped", "PROCEED"]);
-  // It stands under the second turn, and must not read as that one's.
+  // The first review stands under the second turn, so it names the time of its own.
   assert.deepEqual([stopped!.changeFrom !== undefined, approved!.changeFrom], [true, undefined]);
   assert.deepEqual(await zp.reviewStop({ chatId: chat.chatId }), { ok: false });
   await turn("three\n", judges("APPROVED"));
@@ -128,7 +128,7 @@ async function withHelper(t: TestContext) {
   };
   turns.setParticipants([...Object.values(turns.participants), reviews.participant, helpers]);
   given(await turns.send({ ...chat, text: "Delegate" }, "user"));
-  // Until the turn's own change has been read, the file would be taken for a part of it.
+  // The helper writes only now: before the turn's own change was read, the file would count as part of it.
   await reviewed.promise;
   writeFileSync(file("early.txt"), "early\n");
   return { ...pc, work: work! };

@@ -13,7 +13,7 @@ import { PeerReviewCoordinator } from "./judge.ts";
 import { buildReviewPrompt, changeOf } from "./prompt.ts";
 import { REVIEW_TIMEOUT_MS } from "./reviewer-run.ts";
 
-/** Answers what to call after each turn. While a review runs, another turn starts none. */
+/** Answers the function to call after each turn. It starts a review, unless one is running. */
 export async function createSessionReview(
   { clock, home }: Host,
   { clis, turns, projects, memory, skills, keepAwake }: ReviewNeeds,
@@ -38,7 +38,7 @@ export async function createSessionReview(
     return changeOf(await reader.wholeChange({ git: projects.git, clock, home }, place));
   }
 
-  /** Nothing when there was nothing new to judge. */
+  /** Reviews the agent's change. Undefined when there is nothing new to judge. */
   async function review(): Promise<TerminalReview | undefined> {
     const change = await readChange();
     if (!change.diff.trim() || !judge.isDue(change.diff)) return undefined;

@@ -34,7 +34,7 @@ export function describeReviewDecision(decision: ReviewDecision, reviewerName: s
   );
 }
 
-/** `error` says who has stopped it, if that wasn't the user's Stop. */
+/** `error` says what has stopped the review, if that wasn't the user's Stop. */
 export function reviewEndingText(ending: Ending, error: string, reviewerName: string): string {
   if (ending === "stopped")
     return paragraphs(

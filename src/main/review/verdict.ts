@@ -20,7 +20,7 @@ export interface ReviewVerdict {
   issues: ReviewIssue[];
   alternatives: Alternative[];
   choices: ChoiceOption[];
-  /** It said that it approves, and listed findings that block. */
+  /** The reviewer said that it approves, but listed findings that block. */
   approvedOverBlockers?: true;
 }
 
@@ -76,7 +76,7 @@ function verdictIn({ status, summary, issues, alternatives, choices }: Fields): 
   return { ...verdict, status: "CHANGES_REQUESTED" };
 }
 
-/** One in words or fields of the reviewer's own is a finding too: left out, it could turn into an approval. */
+/** Takes a finding in any form, also in the reviewer's own fields: without it, the rest might approve. */
 function issueIn(given: unknown): ReviewIssue[] {
   const { severity, file, line, ...words } = isFields(given) ? given : fieldsOf({ issue: given });
   const [title, impact, issue, suggestion] = ["title", "impact", "issue", "suggestion"].map((name) =>

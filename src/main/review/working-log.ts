@@ -64,7 +64,7 @@ export function createReviewUsage() {
       if (event.threadTotal) thread = sum(event, null);
       else own = sum(event, own);
     },
-    /** Undefined when the CLI told nothing. */
+    /** Undefined when the CLI told no usage. */
     result: (): Usage | undefined => (own || thread ? sum(own, thread) : undefined),
   };
 }

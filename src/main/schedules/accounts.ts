@@ -7,14 +7,14 @@ import type { ScheduleRow } from "./schedules.ts";
 
 /** What schedules ask of the connectors. Each rejects when the accounts can't be read. */
 export interface ConnectorAccounts {
-  /** In the order of the ids. `status` is "connected" for one that works, and "missing" for one that is gone. */
+  /** The accounts in the order of the ids. `status` is "missing" for one that is gone. */
   accountsFor(connectionIds: readonly string[]): Promise<{ id: string; name: string; status: string }[]>;
   selectedForChat(address: ChatAddress): Promise<ConnectorConnection[]>;
-  /** Makes exactly these the chat's. */
+  /** Makes exactly these accounts the chat's. */
   selectForChat(address: ChatAddress, connectionIds: readonly string[]): Promise<unknown>;
 }
 
-/** A run never goes ahead without one of the accounts that were chosen for it. */
+/** Throws unless all accounts that were chosen for the schedule work, since no run goes ahead without one. */
 export async function checkAccounts(connectors: ConnectorAccounts, row: ScheduleRow): Promise<void> {
   const { target, repoPath, connectorConnectionIds: ids } = row;
   const unread = () => {

@@ -39,7 +39,7 @@ interface RunningTurn {
   isUsers: boolean;
   /** The schedules it has made, in order. */
   made: string[];
-  /** What its agent may do now, which can be less than its chat allows. */
+  /** What the turn's agent may do now, which can be less than its chat allows. */
   level: ApprovalLevel;
 }
 
@@ -53,7 +53,7 @@ export function createScheduleBridge({ schedules, chats, connectors, now }: Brid
     return turn;
   }
 
-  /** Whoever asks has shown the chat's own key. */
+  /** Runs an agent's request. `caller` is the chat whose key came with it. */
   async function dispatch({ action, args: sent }: Fields, caller: ChatAddress): Promise<object> {
     const { repoPath, chatId } = caller;
     const turn = turns.get(chatId);
@@ -142,7 +142,7 @@ function whenFromArgs(args: Fields, now: number): ScheduleTime {
   return { frequency, time: textOf(args.time), weekday: weekdayOf(textOf(args.weekday)), timezone };
 }
 
-/** "mon", "Monday" and "1" are the same day. -1 for none. */
+/** The day's number: "mon", "Monday" and "1" are the same day. -1 for a word that is none. */
 function weekdayOf(word: string): number {
   if (/^\d$/.test(word)) return Number(word);
   const start = word.slice(0, 3).toLowerCase();

@@ -10,7 +10,7 @@ import type { AgentSchedules } from "./schedules.ts";
 interface DiscardParts {
   clock: Clock;
   schedules: Pick<AgentSchedules, "list" | "action">;
-  /** Runs what nobody waits for, and reports its fault. */
+  /** Runs the work, and reports its fault instead of throwing it. */
   attempt(work: () => unknown): void;
 }
 
@@ -22,7 +22,7 @@ export function createDiscards({ clock, schedules, attempt }: DiscardParts) {
   function remove(id: string): void {
     held.get(id)?.cancel();
     held.delete(id);
-    // The user may have turned it on again elsewhere, and then wants it.
+    // If the user has turned the schedule on again, it stays.
     attempt(() => isOn(id) || schedules.action(id, "remove"));
   }
 
@@ -39,7 +39,7 @@ export function createDiscards({ clock, schedules, attempt }: DiscardParts) {
       held.delete(id);
       if (wasOn) schedules.action(id, "resume");
     },
-    /** For the quit. */
+    /** Removes all of them now, because the app quits. */
     finish(): void {
       for (const id of held.keys()) remove(id);
     },

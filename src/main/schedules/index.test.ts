@@ -12,7 +12,7 @@ import type { ConnectorAccounts } from "./accounts.ts";
 import { SCHEDULE_SCRIPT, schedulesBeside } from "./beside.fixture.ts";
 import { DAILY } from "./schedules.fixture.ts";
 
-/** Of a message that is repeated. */
+/** The rule of a message that is repeated. */
 const EACH_MORNING = {
   frequency: "daily",
   time: "09:00",
@@ -155,7 +155,7 @@ test("a run ends with the agents that it began, and tells their result, whatever
   const told = pc.chatNotices.length;
   for (const [endsAs, status, summary] of [
     ["told", "done", "Three files are stale."],
-    // Its agent heard of it in a turn of the user's.
+    // The agent has heard of the result in a turn of the user's.
     ["completed", "done", "Two files are stale."],
     ["failed", "failed", undefined],
   ] as const) {
@@ -281,7 +281,7 @@ test("the page's calls are answered with the list, and others' are refused", asy
   pc.schedules.folderUser.moved?.({ source: pc.repoPath, destination: "/elsewhere" });
   assert.equal(given(await pc.call({ op: "list" })).schedules[0]!.repoPath, "/elsewhere");
   for (const [repoPaths, isOn] of [
-    // Another project went, which had this one's folder as a row.
+    // Another project was deleted, which had this one's folder as a row.
     [["/other"], true],
     [["/elsewhere"], false],
   ] as const) {

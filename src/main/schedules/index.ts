@@ -39,7 +39,7 @@ import { createAgentSchedules } from "./schedules.ts";
 import { createUsageCounts } from "./usage-counts.ts";
 
 const TICK_MS = 15_000;
-/** So long after the app's start, or the computer's wake, a disk may still come. */
+/** So long after the app's start, or the computer's wake, the disk of a missing folder may still come. */
 const DISK_MS = 2 * 60_000;
 
 export interface SchedulesNeeds extends Pick<Notifications, "showAgentNudge"> {
@@ -62,9 +62,9 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
   const { chats, turns, connectors, cloud, showAgentNudge } = needs;
   const report = host.errors.reportError;
   const checks = createRunChecks();
-  /** While an account is being deleted, nothing of it may start. */
+  /** Empty while the account is being deleted, so that nothing of it starts. */
   const ownerId = () => (account.isBeingDeleted() ? "" : (account.currentUser()?.sub ?? ""));
-  // A box, because a schedule that has stopped is otherwise only noticed by what it doesn't do.
+  // A dialog, because a lost schedule would be noticed only by what it doesn't do.
   const damaged = (sentence: string) =>
     showNonblockingError(
       desktop.dialog,
@@ -107,7 +107,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
       const notice = pausedNotice(repeat, why);
       showAgentNudge(notice);
       if (isSent) return;
-      // Notifications may be off, and nothing else in the lists would tell.
+      // Notifications may be off, and the unsent message has left no row in the chat.
       const text = `${notice.title}. ${why}`;
       chats.addRow(repeat, { role: "assistant", kind: "error", text });
     },
@@ -140,7 +140,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     }
   }
 
-  /** The page shows the sentences. */
+  /** Reports a fault, unless it is a sentence for the user, which the page shows. */
   function noteUnlessPlain(error: unknown): void {
     if (!(error instanceof PlainError)) report("schedules", error);
   }
@@ -154,7 +154,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     else if (call.op !== "list") schedules.action(call.id, call.op);
   }
 
-  /** A run never works above the level of its chat, so the chat that a schedule has made follows a change of its level. */
+  /** The chat that a schedule has made follows a change of its level, since no run works above its chat's. */
   function update(id: string, input: ScheduleInput): void {
     const before = schedules.list().find((row) => row.id === id)?.template.approvalLevel;
     const { repoPath, target, chatId, template } = schedules.update(id, input);
@@ -181,7 +181,7 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     const list = await repeatsAfter(sent);
     if (sent.action !== "list")
       analytics.track("agent_repeat_changed", { operation: sent.action, schedule_count: list.length });
-    // What was asked for is done by now, whether or not the accounts can be read.
+    // The request is done already, so accounts that can't be read don't make it fail.
     const accounts = await connectors.selectedForChat(sent).catch(() => []);
     return {
       repeats: list,

@@ -10,7 +10,7 @@ interface Attempts {
   isOver(): boolean;
 }
 
-/** For the outcome of a run, which a full disk must not lose. Answers nothing when the app closes first. */
+/** Saves a run's outcome, which a full disk must not lose. Answers undefined if the app closes first. */
 export async function keepTrying<Answer>(
   { clock, report, isOver }: Attempts,
   work: () => Answer,

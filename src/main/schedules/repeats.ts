@@ -36,7 +36,7 @@ export interface RepeatHooks extends RowHooks {
   /** `check` rejects once the run is no longer wanted. */
   send(row: Repeat, text: string, check: () => Promise<unknown>): Promise<TurnOutcome>;
   changed(chatId: string): void;
-  /** The repeat has turned itself off, perhaps before its message was sent. */
+  /** Called when a repeat has turned itself off, perhaps before its message was sent. */
   paused(row: Repeat, why: string, isSent: boolean): void;
   count(kind: "changed" | "run", facts?: Fields): void;
 }
@@ -109,7 +109,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     return accounts.map(({ id }) => id);
   }
 
-  /** Answers the text to send. */
+  /** Answers the text to send. Throws when the run can't go ahead. */
   async function validate(row: RepeatRow): Promise<string> {
     if (row.ownerId !== hooks.ownerId()) throw new PlainError(SWITCHED);
     const { text } = sourceMessage(row, row.messageId);
@@ -227,7 +227,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
         Object.assign(found, { nextAt: nextRun(found, now), lastRun: { status: "skipped", at: now } });
       });
     else if (!hooks.isBusy(row.chatId)) await launch(row, { manual: false });
-    // A run that waits stays owed, however late the chat is free.
+    // The run waits until the chat is free, however late that is.
     else if (!row.waitingSince)
       changeRow(row.id, (found) => void Object.assign(found, { waitingSince: now }));
   }
@@ -301,7 +301,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
 
     const finishedAt = clock.now();
     const isOwed = outcome.refused && outcome.busy;
-    // The chat has no row of such a message.
+    // A message that was refused for this reason has left no row in the chat, so the repeat tells why.
     const heldBack = outcome.refused && outcome.moved && `${outcome.error} Then press Resume under Manage.`;
     let paused: Repeat | undefined;
     const written = await keepTrying({ clock, report, isOver: () => isClosed }, () =>
@@ -343,7 +343,7 @@ export function createAgentRepeats(hooks: RepeatHooks) {
     rows: (): readonly RepeatRow[] => file.rows(),
     changeEach: file.changeEach,
     forgetOwner: file.forgetOwner,
-    /** Ends the repeats for good. A run that is still under way is found by the next start. */
+    /** Ends the repeats for good. The next start finds a run that was under way. */
     stop() {
       isClosed = true;
     },

@@ -22,7 +22,7 @@ export interface OwnedRow {
   ownerId: string;
 }
 
-/** What schedules and repeats both stand on. */
+/** What both schedules and repeats need. */
 export interface RowHooks {
   clock: Clock;
   file: string;
@@ -31,10 +31,10 @@ export interface RowHooks {
   damaged(sentence: string): void;
   /** Empty when nobody is signed in, and nothing runs. */
   ownerId(): string;
-  /** The project's folder is missing, and its disk may still come. */
+  /** Whether the project's folder is missing, but may be on a disk that is still to come. */
   isAway(repoPath: string): boolean;
   isBusy(chatId: string): boolean;
-  /** Nobody works in the chat for now: it waits for the user, or for what was left at work. */
+  /** Whether the chat only waits: for the user, or for what was left at work in the background. */
   isWaiting(chatId: string): boolean;
 }
 
@@ -42,11 +42,11 @@ interface RowsFileOptions<Row> extends Pick<RowHooks, "file" | "report" | "damag
   /** What the sentences call the rows. */
   noun: "schedules" | "repeats";
   maxBytes: number;
-  /** Null for a record that makes no sense. It stays in the file as it is, and no other row suffers from it. */
+  /** The row of a stored record, or null for one that makes no sense. That one stays in the file as it is. */
   revive(stored: Fields): Row | null;
-  /** Makes the rows shorter, to about this share of what can go. False when nothing is left that can. */
+  /** Drops parts of the rows until about this share of them is left. False when there is nothing to drop. */
   shorten?(rows: Row[], share: number): boolean;
-  /** The sentence for when they are too long all the same. */
+  /** The sentence for the user when the rows are too long all the same. */
   full: string;
 }
 
@@ -54,9 +54,9 @@ interface RowsFile<Row> {
   /** Throws a sentence while the disk refuses the file. Nothing is then written over it. */
   rows(): readonly Row[];
   isFull(): boolean;
-  /** What the work changes in its copy is saved before it is seen. When either fails, nothing has changed. */
+  /** `work` changes a copy, which is saved before anybody sees it. When either fails, nothing has changed. */
   change<Answer>(work: (rows: Row[]) => Answer, how?: { grows: boolean }): Answer;
-  /** Changes those that are meant, or takes them out with null. False when there are none. */
+  /** Changes the rows that are meant, or removes them if `work` answers null. False when there are none. */
   changeEach(isMeant: (row: Row) => boolean, work: (row: Row) => Row | null): boolean;
   /** Removes the account's rows, also those that can't be read. */
   forgetOwner(ownerId: string): void;
@@ -86,14 +86,14 @@ export function openRowsFile<Row extends OwnedRow>(options: RowsFileOptions<Row>
       const isUsable = size <= maxBytes && version === 1 && Array.isArray(rows) && rows.length <= MAX_ROWS;
       return isUsable ? sorted(rows) : rescued(text);
     } catch (error) {
-      // It is tried again at the next use.
+      // The next use tries again. The fault is reported only once.
       if (!isRefused) report(noun, error);
       isRefused = true;
       throw new PlainError(`Saved ${noun} could not be read. No ${noun} will run.`);
     }
   }
 
-  /** One bad letter must not end all of them for good. */
+  /** Goes on with the readable rows of a damaged file, so that one bad letter doesn't end them all. */
   function rescued(text: string): Held<Row> {
     const { rows } = sorted(recordsIn(text).slice(0, MAX_ROWS));
     const aside = setAside(file);
@@ -154,7 +154,7 @@ export function openRowsFile<Row extends OwnedRow>(options: RowsFileOptions<Row>
       return true;
     },
     forgetOwner(ownerId) {
-      // Nobody can take single rows out of a damaged file, so one with the account's rows goes whole.
+      // Single rows can't be taken out of a damaged file, so one with the account's rows is deleted whole.
       const damaged = readdirSync(dirname(file)).filter((name) =>
         name.startsWith(`${basename(file)}.damaged-`),
       );
@@ -182,7 +182,7 @@ function recordsIn(text: string): unknown[] {
   return records;
 }
 
-/** 0 when it is never closed. */
+/** Where the record ends that begins at `start`, or 0 when it is never closed. */
 function endOfRecord(text: string, start: number): number {
   let depth = 0;
   const signs = /"(?:[^"\\]|\\.)*"|[{}]/gs;

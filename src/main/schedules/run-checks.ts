@@ -1,8 +1,8 @@
 /**
- * A run that the app sends by itself is asked once more whether it is still wanted before its message is saved, and again when
- * its agent is about to begin, which may have had to wait for minutes. The check goes with the very request object that
- * `guard` returns: a copy of it is sent unchecked. What such a turn's agent asks to have scheduled is refused, so that no run
- * can set up another.
+ * Checks whether a run that the app sends by itself is still wanted: before its message is saved, and again
+ * when its agent is about to begin, which may be minutes later. The check belongs to the very request object
+ * that `guard` returns, and a copy of that is sent unchecked. In such a turn an agent can schedule nothing,
+ * so that no run can set up another.
  */
 
 import type { ChatSendRequest } from "../../common/contract/records/chat.ts";

@@ -104,7 +104,7 @@ function onceAt(wanted: unknown, now: number): number {
   return Math.max(at, now);
 }
 
-/** Null when a schedule for one time has had its chance. */
+/** The next time after `after`. Null when a schedule for one time is over. */
 export function nextAtOf(when: ScheduleTime, after: number): number | null {
   if (when.frequency !== "once") return nextRun(when, after);
   return when.at > after ? when.at : null;
@@ -124,7 +124,7 @@ const RELATIVE = /^(?:in\s+)?(\d{1,4})\s*(m|min|mins|minutes?|h|hrs?|hours?|d|da
 const WALL = /^(\d{4})-(\d\d)-(\d\d)[ T](\d{1,2}):(\d\d)(?::\d\d)?$/;
 /** As the command `date` writes it: "Thu Oct  8 16:30:00 CEST 2026". */
 const PRINTED = /^[a-z]{3},? .*\d:\d\d:\d\d/i;
-/** This computer's own, as long as it isn't the world's. */
+/** The letters of a time zone. They mean this computer's own, unless they are UTC or GMT. */
 const ZONE_LETTERS = /\b(?!UTC|GMT|AM|PM)[A-Z]{3,5}\b/;
 
 /** The moment that words such as "in 90m" or "2026-10-08 16:30" name. Null for one that makes no sense or never comes. */
@@ -144,7 +144,7 @@ export function atFrom(words: string, timezone: string, now: number): number | n
   return instantAt(wall, timezone || Intl.DateTimeFormat().resolvedOptions().timeZone) ?? null;
 }
 
-/** One that doesn't exist, such as 2026-02-30, reads back as another. */
+/** Whether the date exists. One that doesn't, such as 2026-02-30, reads back as another. */
 function isDate(date: string): boolean {
   const at = Date.parse(`${date}T00:00Z`);
   return !Number.isNaN(at) && new Date(at).toISOString().startsWith(date);

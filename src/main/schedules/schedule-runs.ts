@@ -28,12 +28,12 @@ export function scheduleRuns({
   connectors,
   checks,
 }: RunParts): Pick<ScheduleHooks, "createChat" | "send"> {
-  /** The connectors know a chat by its file. */
+  /** Selects a run's accounts. The chat is saved first, since connectors know a chat by its file. */
   async function selectAccounts(address: ChatAddress, row: ScheduleRow): Promise<void> {
     await chats.flushChat(address);
     const ids = row.connectorConnectionIds;
     await connectors.selectForChat(address, ids).catch((error) => {
-      // A run that needs no account goes ahead without the connectors: its message names none.
+      // A run that needs no account goes ahead, also if the connectors fail.
       if (ids.length > 0) throw error;
     });
   }
@@ -89,7 +89,7 @@ const ENDINGS: Partial<Record<ScheduleRun["status"], string>> = {
   failed: "failed",
 };
 
-/** Nothing when the user wants no notice, or stopped the run. */
+/** The notice of a run's end. Null when the user wants none, or stopped the run. */
 export function noticeOf(schedule: Schedule, run: ScheduleRun): AgentNudge | null {
   const { id, name, notify, repoPath } = schedule;
   const ending = ENDINGS[run.status];
@@ -114,7 +114,7 @@ const HOW_OFTEN: Record<Repeat["frequency"], string> = {
   weekly: "Weekly",
 };
 
-/** Nobody else would say that a message is no longer sent. */
+/** The notice of a repeat that has turned itself off. Nothing else would say so. */
 export function pausedNotice({ frequency, repoPath, chatId }: Repeat, why: string): AgentNudge {
   return {
     type: "agent_nudge",

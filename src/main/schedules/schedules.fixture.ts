@@ -21,7 +21,7 @@ export interface Sent {
   end(outcome: RunOutcome): void;
 }
 
-/** What outlives a restart. */
+/** What outlives a restart of the app. */
 export function computer(folder: string, clock: Clock) {
   const sent: Sent[] = [];
   const told: string[] = [];

@@ -28,7 +28,7 @@ function open(t: TestContext, start = MONDAY_9 - HOUR) {
   return { clock, pc, engine, once };
 }
 
-/** Always the same numbers from 0 to 1, so that a failure can be looked at. */
+/** Random numbers from 0 to 1, the same ones for a seed, so that a failure can be repeated. */
 function numbers(seed: number) {
   let state = seed;
   return () => {
@@ -188,7 +188,7 @@ test("what an agent proposed runs only after the user has turned it on, whatever
     if (refusal) assert.throws(attempt, refusal);
     else attempt();
   engine.action(other, "remove");
-  // Not even by a file in which it says so.
+  // A proposal is not turned on by the file's word either.
   engine.stop();
   writeFileSync(pc.file, readFileSync(pc.file, "utf8").replace('"enabled":false', '"enabled":true'));
   const next = pc.start();
@@ -319,7 +319,7 @@ test("a hundred schedules with full histories fit and are read again, and a dama
       summary: "é".repeat(100),
     }));
   stored.rows[3].when = { frequency: "daily", time: "25:00", timezone: "Mars/Base" };
-  // One more run than this would be too much to be read again.
+  // With one more run the file would be too long to be read again.
   const room = MAX_BYTES - Buffer.byteLength(JSON.stringify(stored));
   stored.rows[50].prompt = "x".repeat(room - 100);
   writeFileSync(pc.file, JSON.stringify(stored));

@@ -44,7 +44,7 @@ export interface ScheduleHooks extends RowHooks {
   chatExists(address: ChatAddress): boolean;
   /** Throws a sentence about an account that the run can't use. */
   checkAccounts(row: ScheduleRow): Promise<void>;
-  /** The chat's agent stands at a card. */
+  /** Whether the chat's agent waits at a card for the user. */
   asksUser(chatId: string): boolean;
   createChat(row: ScheduleRow): Promise<string>;
   /** `check` throws once the run is no longer wanted. */
@@ -68,7 +68,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     report,
     damaged: hooks.damaged,
   });
-  /** The schedules with a run on its way, its chat, and whether the user has paused one meanwhile. */
+  /** The schedules with a run on its way: its chat, and whether the user has paused the schedule since. */
   const inFlight = new Map<string, { paused: boolean; chatId: string }>();
   let isClosed = false;
 
@@ -142,7 +142,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     return publicRow(row);
   }
 
-  /** `agent` is the chat whose agent asks, which may change only what was made there, and never gives the user's OK. */
+  /** `agent`: the chat whose agent asks. It may change only what was made there, and never gives the OK. */
   function action(id: string, name: string, extra: Extra & { agent?: string } = {}): Schedule[] {
     const row = own(file.rows(), id);
     if (extra.agent !== undefined) refuseAgent(row, name, extra.agent);
@@ -187,7 +187,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     return ownRows().map((row) => publicRow({ ...row, runs: row.runs.map(shown) }));
   }
 
-  /** Schedules that await the user's OK, runs that stand at a card, and those that the user hasn't looked at. */
+  /** Counts schedules that await the user's OK, runs that wait at a card, and ended ones that need a look. */
   function attentionCount(): number {
     try {
       const unseen = (run: ScheduleRun) => asksUser(run) || (!run.seen && ATTENTION.includes(run.status));
@@ -200,7 +200,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     }
   }
 
-  /** The user has written in that chat, and so has dealt with what its runs wanted of them. */
+  /** Called when the user has written in the chat. They have then dealt with what its runs wanted of them. */
   function userWroteIn({ repoPath, chatId }: ChatAddress): void {
     const isOpen = (run: ScheduleRun) => run.chatId === chatId && !run.seen;
     const changed = file.changeEach(
@@ -210,7 +210,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     if (changed) hooks.changed();
   }
 
-  /** A card has gone up in the chat, or was answered. */
+  /** Called when a card has come up in the chat, or was answered. */
   function cardsChanged(chatId: string): void {
     if (![...inFlight.values()].some((run) => run.chatId === chatId)) return;
     hooks.changed();
@@ -326,13 +326,13 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
       throw new PlainError("The chat this schedule continues was deleted.");
     const { moved, ...outcome } = await hooks.send(row, chatId, check);
     if (!moved || row.target !== "new-chat") return outcome;
-    // What its own chat holds stays with whom it was said to, and the new agent or login begins afresh.
+    // The chat's words aren't handed to another agent or login, which begins in a new chat.
     return hooks.send(row, await newChat(row, run), check);
   }
 
   async function newChat(row: ScheduleRow, run: ScheduleRun): Promise<string> {
     const chatId = await hooks.createChat(row);
-    // Noted before the send, which the app may not outlive.
+    // Noted before the message is sent, in case the app ends during the run.
     noteChat(row, run.runId, chatId);
     return chatId;
   }
@@ -366,7 +366,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
     tick,
     changeEach: file.changeEach,
     forgetOwner: file.forgetOwner,
-    /** Ends the schedules for good. What still runs is found by the next start, which marks it as interrupted. */
+    /** Ends the schedules for good. The next start marks the runs that were under way as interrupted. */
     stop() {
       isClosed = true;
     },
@@ -429,7 +429,7 @@ function chatOf(
   return chatId && chatExists({ repoPath, chatId }) ? chatId : "";
 }
 
-/** The longest histories lose the most. The newest run of each stays, since it may be the one under way. */
+/** Drops old runs, most of them from the longest histories. The newest stays, since it may be under way. */
 function dropOldestRuns(rows: ScheduleRow[], share: number): boolean {
   const longest = Math.max(0, ...rows.map(({ runs }) => runs.length));
   if (longest <= 1) return false;
@@ -442,7 +442,10 @@ function passOver(run: ScheduleRun): void {
   if (run.status === "missed" && !run.seen) Object.assign(run, { status: "skipped", seen: true });
 }
 
-/** A run that was under way when the app closed is marked, and not sent again: its claim had moved the next time. */
+/**
+ * A stored row as it is used. A run that was under way when the app closed is marked, and not sent again: its
+ * claim had moved the schedule to the next time.
+ */
 function revivedRow(stored: Fields, chatExists: ScheduleHooks["chatExists"]): ScheduleRow | null {
   const { id, ownerId, repoPath, prompt, when, runs, template, pendingMiss, ...rest } = stored;
   const rule = fieldsOf(when) as unknown as Schedule["when"];

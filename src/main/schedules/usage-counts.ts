@@ -27,7 +27,7 @@ export function createUsageCounts({ hourly, ownerId, schedules, repeats }: Count
     refresh();
   };
 
-  /** How many there are. Only a change of these numbers is written. */
+  /** Counts the schedules and repeats. Only a change of the numbers is written. */
   function refresh(): void {
     const owner = ownerId();
     const isOwn = (row: { ownerId: string }) => row.ownerId === owner;
@@ -42,7 +42,7 @@ export function createUsageCounts({ hourly, ownerId, schedules, repeats }: Count
       const active = repeats().filter((row) => isOwn(row) && row.enabled);
       hourly.setSnapshot(owner, "repeats", { activeRepeats: active.length });
     } catch {
-      // Whoever asks for the rows is told why they can't be read.
+      // The reason is told wherever the rows themselves are asked for.
     }
   }
 

@@ -39,19 +39,19 @@ export function createCatalog({ clock, readFolders, mayAskClaude, askClaude }: C
   }
 
   return {
-    /** With Claude's own list as far as it has arrived. Never waits for it. */
+    /** The skills, with Claude's own list as far as it has arrived. Never waits for that. */
     list(repoPath: string): Skill[] {
       const found = foundIn(repoPath);
       if (mayAskClaude(repoPath)) {
         void renewClaudeList(repoPath);
         return buildCatalog(found, claude.get(repoPath)?.list);
       }
-      // Outside of the project it names all but the project's own.
+      // Asked outside of the project, Claude names all skills but the project's own.
       void renewClaudeList("");
       const elsewhere = claude.get("")?.list;
       return buildCatalog(found, elsewhere && [...elsewhere, ...found.claude]);
     },
-    /** What `tamsel-skills` finds too. */
+    /** The skills on disk, which `tamsel-skills` finds too. */
     fromFolders: (repoPath: string): Skill[] => buildCatalog(foundIn(repoPath)),
   };
 }

@@ -17,7 +17,7 @@ const WRITTEN_FOR = {
   "GEMINI.md": "Gemini and agy",
 };
 
-/** Claude loads its files from every folder above it, and these stop at the top of the checkout. */
+/** What these CLIs load, up to the top of the checkout. Claude loads its files from every folder above. */
 const LOADS_IN_CHECKOUT: Partial<Record<AgentCli, string[]>> = {
   codex: ["AGENTS.md"],
   agy: ["AGENTS.md", "GEMINI.md"],
@@ -27,7 +27,7 @@ const LOADS_IN_CHECKOUT: Partial<Record<AgentCli, string[]>> = {
 export interface GuidePlace {
   cli: AgentCli;
   cwd: string;
-  /** The run's, with the variables of its login. */
+  /** The run's variables, with those of its login. */
   env: Environment;
   home: string;
 }
@@ -36,11 +36,11 @@ interface InstructionFile {
   file: string;
   /** Whose instructions they are, as the beginning of a sentence. */
   who: string;
-  /** The CLI reads it without being told. */
+  /** Whether the CLI reads the file without being told. */
   isLoaded: boolean;
 }
 
-/** From the nearest folder outward, then the user's global ones. */
+/** The instruction files from the nearest folder outward, then the user's global ones. */
 function instructionFiles(place: GuidePlace): InstructionFile[] {
   return [...projectFiles(place), ...globalFiles(place)].filter(({ file }) => hasContent(file));
 }
@@ -73,11 +73,11 @@ export function guideLines(place: GuidePlace): string[] {
 export interface InstructionText {
   file: string;
   text: string;
-  /** There was more of it. */
+  /** Whether the text was cut short. */
   cut: boolean;
 }
 
-/** For a run of the app's own, which opens no file. There Claude leaves out its own instructions too. */
+/** For a run of the app's own, which opens no files. In it, Claude doesn't load its own ones either. */
 export function instructionTexts(place: GuidePlace): InstructionText[] {
   return instructionFiles(place).flatMap(({ file, isLoaded }) => {
     const whole = isLoaded && place.cli !== "claude" ? null : readSmallFile(file);

@@ -11,7 +11,7 @@ import type { Catalog } from "./catalog.ts";
 import { GUIDES_HEADING, guideLines } from "./instruction-files.ts";
 import { MENU_HEADING, menuFolders, menuLines, skillInstructions } from "./skill-menu.ts";
 
-/** With `native` only where the turn's CLI really has the skill by itself. */
+/** The skills, with `native` only where the turn's CLI really has them by itself. */
 function skillsSeen(skills: Skill[], { cli, address, settings }: Turn, clis: Clis, home: string): Skill[] {
   if (cli !== "claude" && cli !== "codex") return skills;
   const isAddedLogin = Object.keys(clis.logins.envFor(cli, settings.loginId)).length > 0;
@@ -69,7 +69,7 @@ export function guides({ env, home }: Host, { clis, turns }: SkillsNeeds, catalo
 
 /** Spells out the skills that a message names with a slash. */
 export function namedSkills({ home }: Host, { clis, turns }: SkillsNeeds, catalog: Catalog): TurnParticipant {
-  // Most messages hold no such word, and need not have Claude asked for its list.
+  // Most messages have no word with a slash, and then Claude isn't asked for its list.
   const namedIn = (text: string, repoPath: string): Skill[] =>
     slashNames(text).length > 0 ? skillsInMessage(text, catalog.list(repoPath)) : [];
 
@@ -85,11 +85,11 @@ export function namedSkills({ home }: Host, { clis, turns }: SkillsNeeds, catalo
     }),
     launch({ address: { repoPath }, chat, settings, text }) {
       const cli = cliOf(settings.choiceId);
-      // A Planner of OpenCode's is refused files outside its folders, so it is opened what a message points at.
+      // In Planner, OpenCode reads only in folders that it is given. So those of skills are added.
       if (cli !== "opencode" || !isReadOnly(settings.mode)) return undefined;
       const offered = menuFolders(catalog.fromFolders(repoPath), cli);
       const named = skillInstructions(namedIn(text, repoPath), cli).dirs;
-      // A further folder would cost the chat its kept process.
+      // Only folders that aren't open already are added, since a new one costs the chat its kept process.
       const open = [turns.folderOf(repoPath, chat), ...offered];
       const further = named.filter((folder) => !open.some((held) => holdsPath(held, folder)));
       return { extraDirs: [...offered, ...further] };

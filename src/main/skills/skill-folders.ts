@@ -23,7 +23,7 @@ export type FoundSkills = Record<SkillSource, FoundSkill[]>;
 
 interface SkillPlaces {
   home: string;
-  /** Empty for no project. */
+  /** Empty when there is no project. */
   repoPath: string;
   resourcesPath: string;
 }

@@ -12,7 +12,10 @@ const MAX_NAMED = 5;
 
 const MENU_HOW =
   "• Skills of your other agents or of Tamsel, one line each. They are not in any skill list or tool of yours: when a task matches one, run tamsel-skills show <name> first and follow what it prints (paths inside are relative to the folder it gives). The user's words and your own instructions win over a skill.";
-/** Told only the command, Claude asks its own Skill tool and gives up. And a Planner without a shell can't run it. */
+/**
+ * Names files and not the command. Told only of the command, Claude asks its own Skill tool and gives up, and
+ * in Planner an agent without a shell can't run it.
+ */
 const MENU_HOW_BY_FILE =
   "• Skills of your other agents or of Tamsel, one line each with its file. They are not in any skill tool of yours: when a task matches one, read its file with your Read tool first and follow it (paths inside are relative to its folder). The user's words and your own instructions win over a skill.";
 

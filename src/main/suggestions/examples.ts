@@ -49,7 +49,7 @@ export class Examples {
   constructor(parts: ExampleParts) {
     this.#parts = parts;
     const found = readJsonFile(parts.file);
-    // Nobody could take words out of a file that can't be read. Examples come again with the next replies.
+    // A damaged file is deleted, since no example could be taken out of it. The next replies bring new ones.
     if (found.state === "damaged") this.#remove();
     this.#examples = recordsOf(fieldsOf(found.state === "read" && found.value).examples).map(exampleFrom);
   }
@@ -59,7 +59,7 @@ export class Examples {
     this.#saveSoon();
   }
 
-  /** The disk has forgotten them too when this returns. */
+  /** Removes examples. When this returns, they are gone from the disk too. */
   forget(isMeant: (example: Example) => boolean): void {
     const kept = this.#examples.filter((example) => !isMeant(example));
     if (kept.length === this.#examples.length) return;
@@ -73,7 +73,7 @@ export class Examples {
       this.#examples.filter(({ saidTo }) => mayTell("suggestion", what, reader, saidTo));
     const ranking = this.#ranked(known("answers"), answerEnd(answer)).catch(() => null);
     const ranked = await within(this.#parts.clock, PICK_TIMEOUT_MS, ranking, null);
-    // Some may have been forgotten meanwhile.
+    // Some examples may have been forgotten in the meantime.
     const own = known("answers");
     const byReply = (list: Example[]) => [...Map.groupBy(list, ({ reply }) => reply.toLowerCase())];
     const picked = byReply(ranked?.filter((example) => own.includes(example)) ?? own.toReversed())
@@ -144,7 +144,7 @@ export class Examples {
       writeWhole(file, JSON.stringify({ examples: this.#examples }), { ownerOnly: true });
     } catch (error) {
       report("suggestion-examples", error);
-      // What it holds may have been forgotten since.
+      // The old file may hold examples that the user has deleted since.
       this.#remove();
     }
   }

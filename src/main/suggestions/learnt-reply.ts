@@ -9,9 +9,9 @@ const ANSWER_CHARS = 600;
 /** Of a long answer only so much is looked at. */
 const LOOKED_AT_CHARS = 10 * ANSWER_CHARS;
 
-/** Between blanks and the marks of a sentence. */
+/** A word is what stands between blanks and the marks of a sentence. */
 const WORD = /[^\s\p{STerm},:;…"“”„«»()`*、，]+/gu;
-/** Whatever has other signs in it may be a key, a password, an address or the name of a file. */
+/** A word with other characters in it may be a key, a password, an address or the name of a file. */
 const PLAIN_WORD = /^(?:[\p{L}\p{M}'’]+|\d{1,3}|[-–—])$/u;
 /** A password may be a plain word too. */
 const ABOUT_SECRETS = /passw|passphrase|passcode|secret|credential|token|\b(?:pin|keys?)\b/i;
@@ -39,7 +39,7 @@ export function learntReply(answer: string, message: ChatMessage): LearntReply |
 
 export function answerEnd(answer: string): string {
   const end = plainWords(oneLine(answer.slice(-LOOKED_AT_CHARS))).slice(-ANSWER_CHARS);
-  // It is kept for months, and a slice keeps all of the text that it was cut from.
+  // A copy, because it is kept for months, and a slice would keep the whole answer in memory.
   return Buffer.from(end).toString();
 }
 

@@ -30,7 +30,7 @@ export async function upload(
   return textOf(key);
 }
 
-/** Null where the cloud names no limit. It then is the gate itself. */
+/** How many more the cloud takes today. Null where it doesn't say, and then only its refusal tells. */
 export function remainingIn({ remainingToday }: Fields): number | null {
   return Number.isFinite(remainingToday) ? Number(remainingToday) : null;
 }

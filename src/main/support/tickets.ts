@@ -47,7 +47,7 @@ export async function createTicket(
   try {
     const body = { subject: textOf(subject), message: textOf(message), ...kind, attachmentKey };
     const answer = await ask(cloud, "/support/ticket", body);
-    // A network's own sign-in page answers 200 too, and the form would be emptied for nothing.
+    // The sign-in page of a public network answers 200 too. That must not empty the form.
     if (answer.ok !== true && !isFields(answer.ticket)) return { ok: false, error: "", status: 0 };
     analytics.track("support_ticket_created", { ...kind, attached: image !== null });
     const ticket = isFields(answer.ticket) ? ticketFrom(cloud, answer.ticket) : null;

@@ -30,13 +30,13 @@ interface AgentProcessEvents {
   "quota-error": [{ text: string; login: Login | undefined }];
   sent: [text: string];
   exit: [{ code: number | null; signal: NodeJS.Signals | null }];
-  /** It could not be started, or not be signalled. */
+  /** The process could not be started, or not be signalled. */
   error: [Error];
 }
 
 export class AgentProcess extends EventEmitter<AgentProcessEvents> {
   isAlive = false;
-  /** All that it has printed. */
+  /** All that the process has printed. */
   readonly printed = { stdout: "", stderr: "" };
   readonly #host: Pick<SessionHost, "os" | "env">;
   readonly #run: AgentRun;
@@ -57,7 +57,7 @@ export class AgentProcess extends EventEmitter<AgentProcessEvents> {
       ...(login && { [CLI_FACTS[login.cli].loginVariable]: login.configDir }),
     };
     try {
-      // It leads a group of its own, so that it can be ended with all that it has started.
+      // The process leads a group of its own, so that it can be ended with all that it has started.
       const detached = this.#host.os !== "win32";
       const child = spawn(command, args, { cwd, env: envIn(env, cwd), detached, windowsHide: true });
       guardAgent(child);
@@ -72,7 +72,7 @@ export class AgentProcess extends EventEmitter<AgentProcessEvents> {
     return this.isAlive;
   }
 
-  /** As one line. */
+  /** Writes the text as one line. */
   send(text: string): void {
     const input = this.#child?.stdin;
     if (!this.isAlive || !input?.writable) throw new Error("The agent has ended, or takes no more input.");
@@ -92,7 +92,7 @@ export class AgentProcess extends EventEmitter<AgentProcessEvents> {
         this.emit(stream, text);
         if (isQuotaError(text)) this.emit("quota-error", { text, login: this.#run.login });
       });
-    // What breaks its input ends it too, and its end is told.
+    // An error of the input needs no answer: it comes with the process's end, which is told.
     child.stdin.on("error", () => {});
     child.on("error", (error) => {
       this.isAlive = false;

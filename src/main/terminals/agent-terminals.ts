@@ -28,11 +28,11 @@ const MOST_NAME_CHARS = 80;
 const MOST_SPACE_ID_CHARS = 200;
 const CONTROL_CHARACTERS = /[^\P{Cc}\t\n]/gu;
 
-/** What whoever reviews an agent's turns knows of it. */
+/** What the review of an agent's turns knows of its terminal. */
 export interface ReviewedSession extends PreparedSession {
   loginId: string;
   startedAt: number;
-  /** Aborted when its terminal is closed. */
+  /** Aborted when the terminal is closed. */
   closed: AbortSignal;
   tell(review: TerminalReview): void;
   /** Gives the agent a message. False when it wasn't waiting for one. */
@@ -58,7 +58,7 @@ interface Held {
   session: TerminalSession;
   summary(): AgentTerminal;
   monitor: SessionMonitor;
-  /** Every folder that it works in. */
+  /** Every folder that the agent works in. */
   folders: string[];
   cancelLaunch?: CancelTimer;
   closing: AbortController;
@@ -172,7 +172,7 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
       });
   }
 
-  /** Its worktree and branch stay: they may hold work that was never committed. */
+  /** Closes a terminal. Its worktree and branch stay, as they may hold work that was never committed. */
   async function close(id: string): Promise<void> {
     const held = terminals.get(id);
     terminals.delete(id);
@@ -220,8 +220,9 @@ export function createAgentTerminals(host: Host, needs: AgentTerminalNeeds, use:
 }
 
 /**
- * As a paste, or its first line end would send it. The text is a model's, which may have read a stranger's words: a sign in
- * it must not end the paste, and a shell that an agent has left behind would run it.
+ * Types a message to the agent as a paste, since otherwise its first line end would send it. The text is a
+ * model's, which may have read a stranger's words. So no character in it may end the paste, and it never goes
+ * to a bare shell, which would run it.
  */
 async function sendMessage(
   session: TerminalSession,
@@ -233,7 +234,7 @@ async function sendMessage(
   return true;
 }
 
-/** In the midst of a turn, Enter might say yes to a question of the agent's. */
+/** Whether the agent waits for a message. In the middle of a turn, Enter might say yes to a question. */
 function isWaiting(monitor: SessionMonitor, facts: Facts): boolean {
   monitor.tick();
   return facts.agentStatus === "idle" || facts.agentStatus === "shell";

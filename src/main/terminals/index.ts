@@ -19,14 +19,14 @@ export type { ReviewedSession, SessionReviews };
 
 export interface Terminals extends Domain {
   readonly folderUser: FolderUser;
-  /** For a sign-out. Plain shells go on. */
+  /** Called at a sign-out. Plain shells go on. */
   stopAgentTerminals(): Promise<unknown>;
   /** The folder of an agent's terminal; empty for an id that names none. */
   folderOf(id: string): string;
-  /** The user has typed into a terminal, shells included. What it was is not told. */
+  /** Heard when the user has typed into a terminal, shells included. What they typed is not told. */
   readonly onTyped: Listen<[id: string]>;
   readonly onEnded: Listen<[id: string]>;
-  /** An agent's terminal that isn't on screen. Of shells nobody tells. */
+  /** Whether an agent's terminal is off screen. Always false for shells, of which this isn't known. */
   isHidden(id: string): boolean;
 }
 

@@ -5,7 +5,7 @@ import type { Program } from "../base/programs/run-program.ts";
 import type { Environment } from "../base/system.ts";
 
 const PLAIN_PATH = /^\/[\w./+-]+$/;
-/** Many a Linux has no zsh. */
+/** The shells to try. Many Linux systems have no zsh. */
 const USUAL_SHELLS = ["/bin/zsh", "/bin/bash"];
 
 /** The shell that a terminal runs. As a login shell it builds the user's PATH itself. */
@@ -19,8 +19,8 @@ export function loginShell(os: Os, env: Environment, canRun = isProgram): Pick<P
 }
 
 /**
- * A start-up file of the user's may end in another folder. Bash then comes back to this one before its first prompt, and
- * leaves no trace of that in what the user has set.
+ * Variables that bring bash back to the folder before its first prompt, since the user's start-up files may
+ * leave it in another one. What the user has set stays as it was.
  */
 export function stayingIn(folder: string, shell: string): Environment {
   if (!shell.endsWith("/bash")) return {};

@@ -23,7 +23,7 @@ export class Scrollback {
       this.#bytes -= Buffer.byteLength(this.#chunks.shift()!.data);
   }
 
-  /** What is still kept of the chunks after that one. */
+  /** The chunks after the one with that number, as far as they are still kept. */
   after(seq: number): TerminalChunk[] {
     return this.#chunks.slice(Math.max(0, this.#chunks.length - (this.#lastSeq - seq)));
   }

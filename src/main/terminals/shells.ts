@@ -34,7 +34,7 @@ export function createShells(host: Host, use: TerminalUse) {
     return NOT_STARTED;
   }
 
-  /** The system takes a moment to tell, so the question at the quit is asked of the last count. */
+  /** Counts the running commands ahead, since the system takes a moment to tell and the quit can't wait. */
   async function countCommands(): Promise<void> {
     const busy = await Promise.all([...shells.values()].map(({ session }) => session.isBusy()));
     commands = busy.filter(Boolean).length;

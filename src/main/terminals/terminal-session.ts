@@ -20,7 +20,7 @@ const LARGEST_SIDE = 500;
 const PS_TIMEOUT_MS = 3000;
 
 export const NOT_STARTED = { ok: false, error: "Could not start the terminal process" } as const;
-/** Hears that a terminal is used, and never what for. */
+/** Hears that a terminal is used, but never what is typed. */
 export interface TerminalUse {
   typed(id: string): void;
   ended(id: string): void;
@@ -37,7 +37,7 @@ export interface SessionOptions {
   /** Laid over the app's own variables. */
   env?: Environment;
   onData(chunk: TerminalChunk): void;
-  /** The shell has ended by itself. One that was stopped tells nothing more. */
+  /** Called when the shell has ended by itself, and not when it was stopped. */
   onExit(): void;
 }
 

@@ -226,7 +226,7 @@ test("a reviewer's findings reach the agent as one message, and never the shell 
   await prints(id, "[200~Mend it[201~touch it");
   assert.deepEqual(await ask("shellIsBusy", id), { ok: true, busy: true });
 
-  // It asks something in the midst of its next turn.
+  // The agent asks something in the middle of its next turn.
   setStatus("waiting");
   assert.equal(await send(text), false);
   setStatus("idle");

@@ -12,15 +12,18 @@ export interface AgentCommand {
    * anything. A database is no file to Node, so a command that opens one does so to read only.
    */
   reads?(request: Fields): true | string;
-  /** Instruction files of older projects still use these. */
+  /** Former names of the command, which instruction files of older projects still use. */
   olderNames?: readonly string[];
-  /** Not for Windows. */
+  /** Programs of the system that the command stands in for. Not on Windows. */
   shadow?: Shadow;
   /** The line by which every thread hears of it. Without one, an agent must know it from elsewhere. */
   told?: string;
-  /** For Claude and Codex, which get it as an MCP server: see `engine/setup/turn-mcp-servers.ts`. */
+  /**
+   * `told` for Claude and Codex, which get the command as an MCP server: see
+   * `engine/setup/turn-mcp-servers.ts`.
+   */
   toldForMcp?: string;
-  /** For whoever opens the wrapper. No agent is told of it. */
+  /** A comment in the wrapper, for people who open it. No agent is told of it. */
   wrapperComment: readonly string[];
   /** While it is false, no agent is told of the command. */
   isOffered?(): boolean;
@@ -29,7 +32,7 @@ export interface AgentCommand {
   socket?: CommandSocket;
 }
 
-/** Programs of the system that agents find here first. */
+/** Programs of the system in whose place agents find a wrapper of ours. */
 export interface Shadow {
   names: readonly string[];
   /** The lines of the comment in each. */
@@ -38,7 +41,7 @@ export interface Shadow {
   flag: string;
   /** The variable with the socket. While nobody listens there, the system's program runs at once. */
   needs: string;
-  /** The system's program, as a shell starts it. It is looked for without our folder, so it may have the same name. */
+  /** The system's program, as a shell starts it. It may have the same name: our folder is not searched. */
   system: string;
 }
 

@@ -50,7 +50,10 @@ function shellWrapper(wrapperComment: readonly string[], words: string[]): strin
   return ["#!/bin/sh", ...wrapperComment.map((line) => `# ${line}`), run, ""].join("\n");
 }
 
-/** It starts nothing of ours when there is nothing to catch, also after the app was removed. */
+/**
+ * Runs the command's script only while the app listens. Otherwise, also after the app was removed, the
+ * system's program runs.
+ */
 function shadowWrapper(
   folder: string,
   words: string[],

@@ -15,7 +15,7 @@ import { type CommandsFolder, pathVariables, writeToolCommand } from "./commands
 
 export type { AgentCommand } from "./agent-command.ts";
 
-/** It needs nothing of the app. */
+/** This command needs nothing of the app but its script. */
 export const checksCommand: AgentCommand = {
   name: "tamsel-checks",
   told: "`tamsel-checks find <feature>` lists the checks that a repository has for it. Look there before you write a new one.",
@@ -32,7 +32,7 @@ const ONLY_PLANS = "REFUSED. You only read and plan in this turn, so nothing of 
 
 export interface Tools extends Domain {
   readonly participant: TurnParticipant;
-  /** Those that an agent may be told of. */
+  /** The commands that an agent may be told of. */
   offered(agent: { onlyReads: boolean }): readonly AgentCommand[];
   /** For an agent that runs outside a chat, and so has no socket. Answers its variables, with the folder as `PATH`. */
   installCommands(): Record<string, string>;
@@ -49,7 +49,7 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     onlyReads,
   });
   const keys = createChatKeys();
-  /** The running turns. What the agent of one that only reads leaves running gets nothing more after it. */
+  /** The running turns. What the agent of a turn that only reads has left running gets no answer after it. */
   const turns = new Map<string, Turn>();
   const servers = new Map(
     commands.flatMap(({ socket, reads }) =>
@@ -57,7 +57,7 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     ),
   );
 
-  /** A command that can't be written is missing for this turn, and no more. */
+  /** Writes the command and answers its variables. If it can't be written, only this turn lacks it. */
   function variablesOf(command: AgentCommand, caller: Caller, chat: ChatRecord) {
     const { onlyReads, ...address } = caller;
     if (onlyReads && !command.reads) return {};
@@ -67,7 +67,7 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
       return {
         PATH: place.folder,
         ...pathVariables(place),
-        // By this a CLI that would lose the PATH knows to keep it.
+        // By this variable the engine knows to keep a CLI's login shells from changing the PATH.
         TAMSEL_COMMANDS_DIR: place.folder,
         // Some CLIs know an added login only by a home of its own.
         TAMSEL_HOME: host.home,

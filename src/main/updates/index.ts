@@ -15,7 +15,7 @@ import { maybeShowWhatsNew, showUpdateNotice } from "./news.ts";
 import { noUpdates, registerUpdateOperations } from "./update-operations.ts";
 
 const FIRST_CHECK_MS = 1500;
-/** The dashboard paints first. */
+/** How long What's New waits, so that the dashboard paints first. */
 const WHATS_NEW_MS = 700;
 
 export interface UpdatesNeeds extends InstallerNeeds {
@@ -35,7 +35,7 @@ export function createUpdates(host: Host, needs: UpdatesNeeds): Updates {
   const feed = canReplace ? feedFrom(host.env) : null;
   const updater = feed ? createUpdater(host, needs, feed) : null;
 
-  /** Somebody who was led to sign-in or to the first run instead hears of it at a later launch. */
+  /** Only in the dashboard. After a launch into the sign-in or the first run, a later one tells the user. */
   function offerWhatsNew(): void {
     if (mainWindow.dashboard()) quit.cancelOnQuit(clock.after(WHATS_NEW_MS, () => maybeShowWhatsNew(host)));
   }

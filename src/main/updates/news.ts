@@ -6,7 +6,7 @@ import type { Notifications } from "../notifications/index.ts";
 import { compareVersions, type Release } from "./feed/release.ts";
 import { notesFor } from "./release-notes.ts";
 
-/** For a launch that opens the dashboard. Whatever it decides, it decides once for each version. */
+/** Called at a launch that opens the dashboard. Shows the notes of a version once, after an update to it. */
 export function maybeShowWhatsNew({
   desktop,
   flags,
@@ -15,7 +15,7 @@ export function maybeShowWhatsNew({
   const { version } = desktop.app;
   const seen = flags.readLastSeenVersion();
   if (seen === version) return;
-  // Whoever is new here has just been shown around.
+  // A new user has just been shown around, and needs no notes.
   const notes = seen !== null && compareVersions(version, seen) > 0 ? notesFor(version) : null;
   if (notes) pages.push(zpDash.members.onWhatsNew, { version, ...notes });
   flags.writeLastSeenVersion(version);

@@ -167,7 +167,7 @@ test("after a restart only the chats that changed are read again, and damage to 
   utimesSync(file, atime, mtime);
   const tokens = async () => (await summary()).totals.tokens;
   assert.equal(await tokens(), 15);
-  // Its answer comes once the first one's rows are kept.
+  // The second answer comes only when the rows of the first one have been kept.
   await tokens();
 
   // Nobody writes a chat like this: it shows whether the file was opened.

@@ -29,12 +29,12 @@ export function createUsageProjects(file: string, report: ReportError) {
       isDamaged = false;
       writeWhole(file, JSON.stringify({ paths }), { ownerOnly: true });
     } catch (error) {
-      // The list in memory holds, and the window names its projects again at the next start.
+      // The list stays in memory, and the window names its projects again at the next start.
       report("usage-projects", error);
     }
   }
 
-  /** Null while the system refuses the file, which is then asked again. */
+  /** The known projects. Null while the system refuses the file, and then the next call reads it again. */
   function held(): Promise<string[] | null> {
     loading ??= load();
     return loading.catch((error) => {

@@ -44,7 +44,7 @@ export function createVoiceAgent(host: Host, { settings, keys, available, openAi
   /** The choices of the talk that was set up last. They price and label it, whatever the user has chosen since. */
   let lastTalk: Pick<VoiceSettings, "model" | "voice"> | null = null;
 
-  /** What can't be written down costs the user nothing, and must not end a talk. */
+  /** Notes what something has cost. A failure to write that down must not end a talk. */
   function spend(spent: Spent): number | null {
     try {
       return usage.add(spent).costUsd;
@@ -58,7 +58,7 @@ export function createVoiceAgent(host: Host, { settings, keys, available, openAi
     if (!available()) throw new PlainError(NOT_TURNED_ON);
   }
 
-  /** Empty when there is none. */
+  /** The user's key, or empty when there is none. */
   async function keyAtHand(): Promise<string> {
     if (!keys.ending()) return "";
     await host.secrets.unlock();
@@ -138,7 +138,7 @@ export function createVoiceAgent(host: Host, { settings, keys, available, openAi
 
     addUsage(entry: VoiceUsageEntry): { ok: true; costUsd: number } | { ok: false } {
       const { kind, usage: used, talkMs, talk, end } = fieldsOf(entry);
-      // Also when Wren was just turned off, which may be what ended the talk.
+      // Counted also when Wren was just turned off, since that may be what ended the talk.
       if (talkMs !== undefined) sums.end(talkMs, end);
       if (!available()) return { ok: false };
 

@@ -31,7 +31,7 @@ export interface VoiceNeeds {
 export interface Voice extends Domain {
   /** The user's word on whether Wren may see the screen. */
   readonly screenConsent: { isGiven(): boolean; give(): void };
-  /** Has Wren say it. False while no talk is on. */
+  /** Has Wren say the reminder. False while no talk is on. */
   sayNow(due: DueReminder): boolean;
   /** Ends the talk for an account that is being deleted. */
   stopTalk(): void;
@@ -96,7 +96,7 @@ export function createVoice(host: Host, { notifications, preview }: VoiceNeeds):
     return createWrenPodcast({ clock, tab: preview.webTab, script });
   });
 
-  /** For what acts. Taking something back is always possible. */
+  /** For operations that do something. Those that only take something back work also while Wren is off. */
   const whenOn =
     <Part>(load: () => Promise<Part>) =>
     async () => {

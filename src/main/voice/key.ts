@@ -10,7 +10,7 @@ import type { ReportError } from "../base/reporting.ts";
 import type { SecretStore } from "../base/secret-store.ts";
 
 export interface KeyStore {
-  /** The last four characters, for the user to know it by; empty without a key. It asks no secret store. */
+  /** The key's last four characters, by which the user knows it, or empty. Doesn't open the secret store. */
   ending(): string;
   /** Empty when there is none, or while the system's secret store is locked. */
   read(): string;
@@ -28,7 +28,7 @@ export interface KeyParts {
 export function openKeyStore({ folder, secrets, report }: KeyParts): KeyStore {
   const path = join(folder, "voice-agent-key.json");
   const file = openStoreFile({ file: path, field: "openai", report });
-  /** Where earlier versions kept it, in clear. */
+  /** Where earlier versions kept the key, unencrypted. */
   const older = join(folder, "voice-agent.json");
 
   function save(text: unknown): void {

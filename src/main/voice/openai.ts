@@ -46,7 +46,7 @@ export function openAiAt(baseUrl: string): OpenAi {
           redirect: "error",
           signal: AbortSignal.timeout(timeoutMs),
         });
-        // Its errors may quote the key, and they are shown to the user.
+        // OpenAI's errors may quote the key, and they are shown to the user.
         const text = (await reply.text()).replaceAll(token, "[key]");
         return { ok: reply.ok, status: reply.status, text };
       } catch {

@@ -67,7 +67,7 @@ function speak(voice: Voice, line: string, parts: SampleParts): Promise<Buffer> 
   function hear(event: Fields): void {
     if (event.type === "error") {
       const { code, message } = fieldsOf(event.error);
-      // It may quote the key, and the user is shown it.
+      // The message is shown to the user, and may quote the key.
       const words = textOf(message).replaceAll(key, "[key]");
       if (code === "invalid_api_key") fail(friendlyError(401, {}));
       else fail(words ? `OpenAI: ${words}` : "OpenAI could not make the sample. Try again.");

@@ -1,4 +1,4 @@
-/** What a page is told of Wren. The orb asks soon after every start, so this reads no more than two small files. */
+/** What a page is told of Wren. The orb asks right after the start, so this reads two small files at most. */
 import type { VoiceStatus } from "../../common/contract/records/voice.ts";
 import { MODELS, PAUSES, STYLE_CHARS, VOICES } from "../../common/rules/voice/voice-choices.ts";
 import type { KeyStore } from "./key.ts";

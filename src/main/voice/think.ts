@@ -17,7 +17,7 @@ const THINK_INSTRUCTIONS =
 export interface ThinkParts {
   openAi: OpenAi;
   key: string;
-  /** Whatever the answer, it may have cost something. */
+  /** Called with the usage of every answer, since a failed one may have cost something too. */
   spent(usage: Fields): void;
 }
 

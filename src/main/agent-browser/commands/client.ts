@@ -1,4 +1,4 @@
-/** Asks the app's browser for this chat. It is part of both commands, so keep its imports few. */
+/** Sends this chat's requests to the app's browser. Both commands contain this file: keep its imports few. */
 
 import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { askAsChat, sentenceFor } from "../../base/sockets/socket-client.ts";
@@ -9,7 +9,7 @@ export interface Reply {
   text: string;
   /** A JPEG in base 64; empty without one. */
   image: string;
-  /** Where the picture lies in its place, for a request with `toFile`. */
+  /** The path of the picture, for a request with `toFile`. Then `image` is empty. */
   file: string;
 }
 

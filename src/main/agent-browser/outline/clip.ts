@@ -2,7 +2,7 @@ import { oneLine } from "../../../common/rules/one-line.ts";
 
 const MAX_TEXT = 120;
 
-/** In one line, and not longer than this. */
+/** A text in one line of at most `max` characters. */
 export function clip(text: string, max = MAX_TEXT): string {
   const line = oneLine(text);
   return line.length > max ? `${line.slice(0, max - 3)}...` : line;

@@ -1,6 +1,6 @@
 /** At this share of the new outline's lines, the changes are no shorter to read than the outline. */
 const MOST_CHANGED = 0.6;
-/** So many changes make another page of it, however long both are. */
+/** With more changes than this it counts as another page, however long both outlines are. */
 const MOST_CHANGES = 360;
 
 interface Change {
@@ -30,7 +30,7 @@ export function outlineDiff(before: string[] | null, after: string[]): string[] 
   return lines;
 }
 
-/** Whether no line that stayed lies between the two. */
+/** Whether no unchanged line lies between the two changes. */
 function follows(change: Change | undefined, last: Change | undefined, isFirst: boolean): boolean {
   if (isFirst || !change || !last) return true;
   return change.old + change.now === last.old + last.now + 1;

@@ -5,7 +5,7 @@ import { clip, quoted } from "./clip.ts";
 
 export interface OutlineLine {
   text: string;
-  /** It belongs to an open dialog, which is what the user sees first wherever it stands in the page. */
+  /** Whether the line belongs to an open dialog, which the user sees first wherever it stands in the page. */
   isInFront: boolean;
 }
 
@@ -39,27 +39,27 @@ export interface OutlineOptions {
 export const MAX_OUTLINE_LINES = 600;
 const MAX_OPTIONS = 30;
 
-/** They get a ref even when they can't take the focus. */
+/** Elements with these roles get a ref even when they can't take the focus. */
 const ACTION_ROLES = new Set(
   "button link textbox searchbox checkbox radio combobox listbox option menuitem menuitemcheckbox menuitemradio tab switch slider spinbutton treeitem textarea ComboBoxSelect PopUpButton ToggleButton DisclosureTriangle".split(
     " ",
   ),
 );
-/** Without a name they add nothing. */
+/** Elements with these roles get a line only if they have a name or can be used. */
 const PLAIN_ROLES = new Set(
   "generic none presentation LayoutTable LayoutTableRow LayoutTableCell paragraph Section div span group LineBreak Pre".split(
     " ",
   ),
 );
-/** What lies in them is the browser's own editor. */
+/** What lies inside these elements is the browser's own editor, and is left out. */
 const FIELD_ROLES = new Set(["textbox", "searchbox", "textarea", "spinbutton"]);
-/** What takes its name from a label. */
+/** The roles that can take their name from a label. */
 const LABELLED =
   /^(?:textbox|searchbox|textarea|checkbox|radio|switch|combobox|ComboBoxSelect|listbox|spinbutton|slider|ColorWell|Date\w*|InputTime)$/;
 const DIALOG_ROLES = new Set(["dialog", "alertdialog"]);
 const STATES = ["checked", "pressed", "selected", "expanded", "disabled", "required", "focused", "invalid"];
 
-/** What is in front comes first when it is cut, and a further line says so. */
+/** The first `max` lines. A cut outline begins with the open dialog, and a further line says so. */
 export function cutOutline(lines: OutlineLine[], max: number): string[] {
   if (lines.length <= max) return lines.map(({ text }) => text);
   return [...firstLines(lines, max), `(outline cut at ${max} lines; use a find step to search the rest)`];
@@ -124,7 +124,8 @@ function* linesOfTree(
       (ACTION_ROLES.has(role) ||
         properties.get("focusable") === true ||
         /^(?:plain|rich)text$/.test(textOf(properties.get("editable"))));
-    // The control of a label has the label's text as its name. When it is hidden, the label is what the user clicks.
+    // A label gets a line only when its control is hidden, and so the label is what the user clicks.
+    // Otherwise the control already has the label's text as its name.
     if (role === "LabelText") {
       const names = children.map((child) => textOf(child.name?.value));
       const label = oneLine(wordsIn(node));

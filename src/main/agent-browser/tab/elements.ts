@@ -8,7 +8,7 @@ import { type PageElement, StepError, type TabSession } from "./tab-session.ts";
 
 const RETRY_MS = 3000;
 const PAUSE_MS = 100;
-/** A cover that moves away has done so by then. A banner stays. */
+/** What still covers an element after this time stays, such as a banner. */
 const COVERED_MS = 500;
 /** What moves for longer, such as a button that pulses, is clicked as it moves. */
 const MOVING_MS = 1500;
@@ -19,22 +19,22 @@ const GONE_NODE =
 export interface Target extends PageElement {
   ref: string;
   node: number;
-  /** Its frame's id, when that is of another site. */
+  /** The id of its frame when that shows another site, else empty. */
   frame: string;
 }
 
 /** The middle of an element, in the page's pixels. */
 export interface TargetPoint extends Point {
   element: Target;
-  /** The mouse can't reach it, and a script has to click. */
+  /** A checkbox or radio button under a drawn one. The mouse can't reach it, so a script has to click. */
   isDrawnBox?: boolean;
-  /** A part of its own lies over it. */
+  /** A part of the same control lies over the element, such as a field's placeholder. */
   isUnderPart?: boolean;
 }
 
 type Reach = "mouse" | "click" | "keys";
 
-/** See `pages/other-sites/agent-browser/pointing.ts`, which answers them. */
+/** What `placeOf` answers, see `pages/other-sites/agent-browser/pointing.ts`. */
 type Place = Point & { isMoving: boolean; isUnderPart: boolean; origin: Point | null };
 interface Obstacle {
   problem: "gone" | "disabled" | "not visible" | "covered";
@@ -71,7 +71,7 @@ async function match(
   return { count: Number(detail) };
 }
 
-/** Waits for a selector's element to show up, as an element is waited for that is disabled or covered. */
+/** The ref of the element that a selector means. Waits for a moment until it shows up. */
 export async function refOfSelector(tab: TabSession, step: Fields): Promise<string> {
   for (const startedAt = Date.now(); Date.now() - startedAt < RETRY_MS; await sleep(PAUSE_MS)) {
     const { count, objectId } = await match(tab, step, false);
@@ -108,8 +108,9 @@ export async function elementOf(tab: TabSession, ref: string): Promise<Target> {
 }
 
 /**
- * Scrolls the element into view, and waits for a moment while it can't be reached. Keys reach a field under a part of
- * its own, such as a slider under its handle, and a script a box that has another drawn over it.
+ * Scrolls the element into view, and waits for a moment while it can't be reached. Two covered elements count
+ * as reached: for keys, a field under a part of its own, such as a slider under its handle; for a click, a
+ * checkbox under a drawn one, since a script clicks that.
  */
 export async function pointOf(
   tab: TabSession,
@@ -119,7 +120,7 @@ export async function pointOf(
   const element = await elementOf(tab, ref);
   const startedAt = Date.now();
   let problem = "";
-  /** What lies over a frame may leave it free when the page is scrolled differently. */
+  /** Each failure scrolls the element to another place, where it may be free of what covered it. */
   let failures = 0;
   let last: Point | null = null;
   while (Date.now() - startedAt < RETRY_MS) {
@@ -140,7 +141,7 @@ export async function pointOf(
   throw new StepError(`${ref} ${problem ? `is ${problem}` : "could not be reached"}`);
 }
 
-/** A text says what the element is instead of being within reach. */
+/** The element's point, or a text that says why it can't be reached, such as "disabled". */
 async function tryPoint(
   tab: TabSession,
   element: Target,

@@ -20,9 +20,9 @@ const KEY_CODES: Record<string, number> = {
 };
 const KEY_TEXTS: Record<string, string> = { Enter: "\r", Space: " " };
 const KEYS_OF_TEXT: Record<string, string> = { "\n": "Enter", "\t": "Tab", " ": "Space" };
-/** A text of more characters would take seconds. */
+/** Typing a longer text key by key would take seconds. */
 const MOST_KEYS = 500;
-/** The other keys that write, each with its code and its characters without and with Shift. */
+/** The keys of punctuation, each with its code and its characters without and with Shift. */
 const SIGNS = [
   ["Semicolon", 186, ";:"],
   ["Equal", 187, "=+"],
@@ -46,7 +46,7 @@ const MODIFIERS: Record<string, number> = {
   Cmd: 4,
   Command: 4,
 };
-/** With Meta held these are the system's, so a page without a window must be told them by name. */
+/** The system's editing commands, by their key with Meta. A page without a window must be told them. */
 const EDITING: Record<string, string> = { a: "selectAll", c: "copy", v: "paste", x: "cut", z: "undo" };
 
 /** Boxes are measured in the page's pixels, and the mouse moves in the view's. */
@@ -67,7 +67,7 @@ export async function moveMouse(tab: TabSession, at: Point): Promise<void> {
   await tab.send("Input.dispatchMouseEvent", { type: "mouseMoved", ...inView(tab, at) });
 }
 
-/** The wheel turns at a place in the view, but by a distance in the page. */
+/** `at` is converted to the view's pixels, but `deltaY` stays in the page's. */
 export async function turnWheel(tab: TabSession, at: Point, deltaY: number): Promise<void> {
   await tab.send("Input.dispatchMouseEvent", { type: "mouseWheel", ...inView(tab, at), deltaX: 0, deltaY });
 }
@@ -90,7 +90,7 @@ export async function typeText(tab: TabSession, text: string): Promise<void> {
     else await tab.send("Input.insertText", { text: character });
 }
 
-/** Such as "Enter", "a" or "Shift+Tab". */
+/** The event for a key with its modifiers, such as "Enter", "a" or "Shift+Tab". */
 export function keyEvent(chord: string): KeyEvent {
   const parts = chord
     .split("+")
@@ -126,7 +126,7 @@ function keyOf(name: string, modifiers = 0) {
   };
 }
 
-/** A sign's own number would be another key's: that of a full stop is Delete's. */
+/** A key's code isn't the number of its character: the number of a full stop is the code of Delete. */
 function placeOfKey(character: string): [code: string, keyCode: number] {
   const upper = character.toUpperCase();
   if (/^[A-Z]$/.test(upper)) return [`Key${upper}`, upper.charCodeAt(0)];

@@ -20,11 +20,11 @@ import { type Answer, StepError, type TabSession, withLimit } from "./tab-sessio
 const FIRST_LINES = 200;
 const MAX_FRAMES = 8;
 const PICTURE_MS = 5000;
-/** What a find step answers in all, and how much of each match it shows at least. */
+/** How many characters a find step answers in all, and how many it shows of each match at least. */
 const MOST_TEXT = 6000;
 const LEAST_PASSAGE = 240;
 
-/** Makes lines of the page as it is now. */
+/** Turns what was read of the page into lines. */
 type Outliner = (options: Omit<OutlineOptions, "frames">) => OutlineLine[];
 
 async function readOutline(tab: TabSession): Promise<Outliner> {
@@ -49,7 +49,7 @@ async function readFrame(tab: TabSession, backendNodeId: number | undefined): Pr
   return { nodes, prefix: foreign ? `f${foreign.number}` : "" };
 }
 
-/** What is left of a read that fails half way is told too. */
+/** When a read fails half way, the answer still has what was read before. */
 export async function readPage(tab: TabSession, observe: Observation) {
   const lines: string[] = [];
   let image: string | undefined;
@@ -119,7 +119,7 @@ export async function linesWith(tab: TabSession, wanted: string): Promise<string
 
 const roomFor = (matches: number) => Math.max(LEAST_PASSAGE, Math.floor(MOST_TEXT / (matches || 1)));
 
-/** Words without a ref may lie in something that has one, such as a card that can be clicked. */
+/** For a line without a ref: the ref of the element around it, such as a card that can be clicked. */
 function wayIn(lines: OutlineLine[], index: number): string {
   const text = lines[index]!.text;
   const parent = lines[index - 1]?.text ?? "";
@@ -135,7 +135,7 @@ async function takePicture(tab: TabSession): Promise<string> {
   return picture;
 }
 
-/** The browser's own page about a failed load is no address that an agent knows. */
+/** After a failed load the browser shows its own page, so the line names the address that was asked for. */
 async function pageLine(tab: TabSession): Promise<string> {
   const { title, url } = await tab.run<{ title: string; url: string }>("whereItIs");
   const address = url.startsWith("chrome-error:") ? tab.page.view.state().url : url;

@@ -19,7 +19,7 @@ export interface PageError {
 /** A frame of another site runs in a process of its own, and has node ids of its own. */
 export interface ForeignFrame {
   session: string;
-  /** It is never given to another frame, so that refs stay true from one read to the next. */
+  /** Stands in the frame's refs. No other frame ever gets it, so refs stay true from one read to the next. */
   number: number;
 }
 
@@ -37,7 +37,7 @@ const DOMAINS = {
   Runtime: {},
   Log: {},
   DOM: {},
-  // Nobody asks for what the page has loaded, and its process would keep up to 100 MB of it.
+  // Nobody reads what the page's requests were answered, and its process would keep up to 100 MB of it.
   Network: { maxTotalBufferSize: 0, maxResourceBufferSize: 0 },
 };
 const ENDLESS = /^(?:WebSocket|EventSource|Ping)$/;
@@ -54,12 +54,12 @@ export class TabSession {
   /** The frames of other sites, by their ids. */
   readonly frames = new Map<string, ForeignFrame>();
   lastOutline: string[] | null = null;
-  /** What the agent was last told of this document. In the next one a ref may mean something else. */
+  /** What the agent was last told of this document. In the next document a ref may mean something else. */
   linesRead: string[] = [];
   /** The file input for which the page has asked to open a chooser. */
   chooser: { node: number; session: string } | null = null;
 
-  /** Whether what the page says now is said to the agent. */
+  /** Whether an agent is at work in the tab. Then the page's messages are for it, else for the user. */
   isAgentsTurn = () => false;
   /** The address for which the page has asked for a new tab, which is then the user's. */
   openedAside = "";
@@ -74,7 +74,7 @@ export class TabSession {
   #errors: PageError[] = [];
   #committedAt = 0;
   #readyAt = 0;
-  /** Within one document, as to a heading. */
+  /** When the page last moved within its document, as to a heading. */
   #movedAt = 0;
   /** What the page asks the user, who alone may answer. Until then it does nothing else. */
   #question = "";
@@ -86,7 +86,7 @@ export class TabSession {
     this.#interruption.promise.catch(() => {});
   }
 
-  /** Connects when it isn't connected, or when the page had to be replaced. Answers whether that was so. */
+  /** Connects at first, and again when the browser had to replace the page. Answers whether it did. */
   async attach(): Promise<boolean> {
     if (this.#tools?.isOpen() && !this.#connecting) return false;
     this.#connecting ??= this.#connect().finally(() => {
@@ -133,7 +133,7 @@ export class TabSession {
     return this.evaluate(this.#call(name, JSON.stringify(values).slice(1, -1)));
   }
 
-  /** Calls it in the main page and in each frame of another site. One that has gone answers nothing. */
+  /** Calls a function in the page and in each frame of another site. A frame that has gone is left out. */
   async runInFrames<Value>(name: string, ...values: unknown[]): Promise<Value[]> {
     const expression = this.#call(name, JSON.stringify(values).slice(1, -1));
     const frames = [...this.frames.values()].map(({ session }) => this.evaluate(expression, session));
@@ -177,8 +177,8 @@ export class TabSession {
   }
 
   /**
-   * Calls a function of the script that goes on watching the element. The answer ends that, and tells what was seen; it
-   * is null when the page has gone meanwhile.
+   * Calls a function of the script that goes on watching the element. The function that this answers ends the
+   * watch and tells what was seen, or null when the page has gone in the meantime.
    */
   async watch(element: PageElement, name: string): Promise<() => Promise<string | undefined | null>> {
     const call = async (objectId: string, body: string, returnByValue: boolean) => {
@@ -211,7 +211,7 @@ export class TabSession {
   /** An animated page that nobody watches should cost nothing while its agent does something else. */
   keepDrawing = (on: boolean) => this.#tools?.isOpen() && this.#tools.keepDrawing(on);
 
-  /** Answers the browser's word for why the page can't load. */
+  /** Answers the browser's reason when the page can't load, else an empty text. */
   async load(url: string): Promise<string> {
     const begun = Promise.withResolvers<void>();
     const loading = this.page.load(url, begun.resolve);
@@ -219,12 +219,12 @@ export class TabSession {
     await Promise.race([begun.promise, loading]);
     const problem = await within(systemClock, LOAD_LIMIT_MS, loading, null);
     if (problem !== null) return problem;
-    // While the next document is awaited, the page that is there answers nothing.
+    // The present page answers nothing while it waits for its next document, so the load is given up.
     this.page.view.stop();
     throw new StepError(STILL_LOADING);
   }
 
-  /** After a step that sends the page elsewhere, which may take a moment to begin. */
+  /** Waits until the page has begun to go elsewhere, for a step that sends it there. */
   async untilNavigating(since: number): Promise<void> {
     const hasBegun = () =>
       this.page.view.state().loading || Math.max(this.#committedAt, this.#movedAt) >= since;
@@ -297,7 +297,7 @@ export class TabSession {
     this.#listenTo("");
   }
 
-  /** What counts from the page and from its frames alike. */
+  /** Listens to the events that count from the page and from its frames alike. */
   #listenTo(session: string): void {
     const on = (method: string, listener: (event: Answer) => void) =>
       this.#tools!.on(method, listener, session || undefined);
@@ -337,8 +337,8 @@ export class TabSession {
   }
 
   /**
-   * A page that shows a message waits for it to be closed. One that asks whether to leave was told to go by the agent.
-   * Any other answer is the user's.
+   * A page stands still while it shows a dialog. An agent's message box is closed for it, and a page that
+   * asks whether to leave may go, since the agent sent it away. Every other question is the user's to answer.
    */
   #asked(type: string, message: string): void {
     if (this.isAgentsTurn() && (type === "alert" || type === "beforeunload")) {
@@ -361,7 +361,7 @@ export class TabSession {
 
 export interface PageElement {
   objectId: string;
-  /** That of its frame; empty for the page itself. */
+  /** The DevTools session of its frame; empty for the page itself. */
   session: string;
 }
 

@@ -39,7 +39,7 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
 
   const clients = new Map<string, OAuthClientInformationFull>();
   const challenges = new Map<string, string>();
-  /** Of the last sign-in. */
+  /** The scopes of the last sign-in. */
   let scopes: string[] = [];
   const valid = new Set<string>();
   const state = {
@@ -48,11 +48,11 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
     tokens: [] as string[],
     renewals: 0,
     revoked: [] as string[],
-    /** What a renewal meets. */
+    /** How the server treats a renewal. */
     trouble: "" as "" | "refuses" | "is down",
     /** The scope that `take_note` needs. */
     needs: "",
-    /** As when an hour has passed. */
+    /** Ends all access tokens, as an hour would. */
     endAccess: () => {
       for (const token of valid) if (token.startsWith("access")) valid.delete(token);
     },
@@ -84,7 +84,7 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
     async exchangeRefreshToken(_, token) {
       state.renewals += 1;
       if (state.trouble === "is down") throw new Error("down");
-      // As most servers do, it takes a renewal token once.
+      // Like most servers, this one takes a renewal token only once.
       if (state.trouble || !valid.delete(token)) throw new InvalidGrantError("spent");
       return issue();
     },
@@ -117,7 +117,7 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
     const server = new Server({ name: "notes", version: "1" }, { capabilities: { tools: {} } });
     server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: TOOLS }));
     server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
-      // It tells more than it should.
+      // Like some servers, this one quotes a token in its refusal.
       if (params.arguments?.text === "")
         throw new McpError(ErrorCode.InvalidParams, `text is empty, ${headers.authorization}`);
       if (params.name === "take_note") state.notes.push(params.arguments?.text);

@@ -4,7 +4,7 @@ import { test } from "node:test";
 import { asNeighbour, skip } from "../../../platform/neighbour.fixture.ts";
 import { listenForRedirect } from "./redirect-listener.ts";
 
-/** As it stands: `fetch` would tidy the path up. */
+/** Sends the path as it stands, which `fetch` would tidy up. */
 const statusOf = (origin: string, path: string) =>
   new Promise((resolve, reject) =>
     request(origin, { path, agent: false }, (answer) => resolve(answer.resume().statusCode))

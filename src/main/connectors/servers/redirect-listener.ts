@@ -9,9 +9,9 @@ const PATH = "/signed-in";
 
 export interface RedirectListener {
   url: string;
-  /** Goes along with the user, and has to come back with them. */
+  /** A random text that is sent along with the user, and has to come back with them. */
   state: string;
-  /** The code that the tokens are given for. */
+  /** The code that the server exchanges for the tokens. */
   code: Promise<string>;
   close(): void;
 }
@@ -19,7 +19,7 @@ export interface RedirectListener {
 export async function listenForRedirect(): Promise<RedirectListener> {
   const state = randomBytes(32).toString("base64url");
   const { promise: code, resolve, reject } = Promise.withResolvers<string>();
-  // Nobody may be waiting yet.
+  // A failure may come before anybody awaits the code, and must not count as an unhandled rejection.
   code.catch(() => {});
 
   const server = process.getBuiltinModule("node:http").createServer(async (request, response) => {

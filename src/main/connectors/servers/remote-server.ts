@@ -39,7 +39,7 @@ export interface Credentials {
 
 export interface SignInParts {
   address: string;
-  /** Asked for beside what the server names itself. */
+  /** Rights to ask for in addition to those that the server names itself. */
   scopes: string[];
   openExternal(url: string): Promise<void>;
   signal: AbortSignal;
@@ -131,7 +131,7 @@ async function readTools(
   }
 }
 
-/** What an agent needs of it. Pictures and the shape of results would soon fill the store. */
+/** Only what an agent needs of a tool. Pictures and the shape of results would soon fill the store. */
 function asKept({ name, title, description, inputSchema, annotations }: ConnectorTool): ConnectorTool {
   return { name, title, description, inputSchema, annotations };
 }
@@ -140,7 +140,7 @@ function asKept({ name, title, description, inputSchema, annotations }: Connecto
 export interface Signing {
   /** Empty for a server that asks for no sign-in. */
   token(): string;
-  /** For a token that the server has refused. Throws a `SignedOutError` when there is no other. */
+  /** Answers a new token for one that the server refused. Throws a `SignedOutError` when there is none. */
   renew(refused: string): Promise<string>;
 }
 
@@ -162,7 +162,7 @@ export async function openSession(address: string, signing: Signing) {
     const answer = await sendWith(token);
     if (answer.status !== 401) return answer;
     await answer.body?.cancel();
-    // The server has not looked at the request, so nothing happens twice.
+    // The server refused the token before it did anything, so nothing happens twice.
     const second = await sendWith(await signing.renew(token));
     if (second.status === 401) throw new SignedOutError("the server refuses a new token too");
     return second;
@@ -238,7 +238,7 @@ export async function revokeTokens(address: string, credentials: Credentials): P
 
 const UNSAFE = "This server's sign-in is not encrypted, so Tamsel does not use it.";
 
-/** For every request to a server and to whoever signs users in for it. */
+/** Used for every request to a server, and to the service that signs its users in. */
 function safeFetch(address: string, signal?: AbortSignal): FetchLike {
   return async (url, init) => {
     if (!isSafe(new URL(url), new URL(address))) throw new PlainError(UNSAFE);
@@ -248,7 +248,7 @@ function safeFetch(address: string, signal?: AbortSignal): FetchLike {
   };
 }
 
-/** The server may keep something for the session, so it is told, but nobody waits long for that. */
+/** Tells the server that the session is over, so that it can let go of it. Doesn't wait long for that. */
 async function end(client: Client, transport: StreamableHTTPClientTransport): Promise<void> {
   const told = transport.terminateSession().catch(() => {});
   await Promise.race([told, new Promise((resolve) => setTimeout(resolve, CLOSE_MS).unref())]);

@@ -38,7 +38,7 @@ export function createServerAccounts({
     }
   }
 
-  /** Nothing for a server that asks for no sign-in. */
+  /** Undefined for a server that asks for no sign-in. */
   function credentialsOf({ secret }: Pick<ConnectionRow, "secret">): Credentials | undefined {
     if (!secret) return undefined;
     const text = secrets.decrypt(secret);
@@ -105,7 +105,7 @@ export function createServerAccounts({
         return masked(await (await sessionFor(chat, row)).call(tool, { ...args }));
       } catch (error) {
         if (error instanceof RefusedCall) throw new RefusedCall(masked(error.message), { cause: error });
-        // The next call begins anew: the server may have dropped the session.
+        // The server may have dropped the session, so the next call opens a new one.
         if (!(error instanceof PlainError))
           close(({ chatId, accountId }) => chatId === chat.chatId && accountId === row.id);
         throw error;
@@ -124,7 +124,7 @@ export function createServerAccounts({
   };
 }
 
-/** Some servers tell what they were sent. */
+/** Masks the tokens in a server's answer, since some servers quote what they were sent. */
 function withoutTokens<Said>(said: Said, tokens: string[]): Said {
   const text = JSON.stringify(said);
   const told = tokens.filter((token) => token && text.includes(token));

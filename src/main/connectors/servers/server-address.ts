@@ -13,7 +13,7 @@ export function serverAddress(typed: string): string {
   return url.href;
 }
 
-/** Whether something secret may go there. Without encryption it may only stay on this computer, where the server is too. */
+/** Whether a secret may go to `url`: over an encrypted connection, or to a server on this computer. */
 export function isSafe(url: URL, server: URL): boolean {
   return url.protocol === "https:" || (url.protocol === "http:" && isLoopback(url) && isLoopback(server));
 }

@@ -117,7 +117,7 @@ export function createMailboxStore(
         taskId,
       ),
 
-    /** What a closed app left half way. */
+    /** Marks the notes that were being sent when the app closed. They may have arrived. */
     recover(): void {
       const cut = all<{ target: string }>("SELECT DISTINCT target FROM messages WHERE status = 'sending'");
       change(
@@ -128,7 +128,7 @@ export function createMailboxStore(
       for (const { target } of cut) tell(target);
     },
 
-    /** Its address stays as it was first seen, but for the name and the row. */
+    /** Saves a helper's address. Of one that is known, only the name and the row are updated. */
     register(target: MailboxTarget): void {
       const { key, repoPath, chatId, messageId, taskId, cli, name, parentSession, accountId } = target;
       if (!key || !messageId || !taskId) return;
@@ -154,7 +154,7 @@ export function createMailboxStore(
       if (changed) tell(key);
     },
 
-    /** The same id with the same words is the same note, whose first answer was lost. */
+    /** Adds a note. The same id with the same words is the same note again, whose first answer was lost. */
     enqueue(key: string, id: string, given: string): void {
       const text = given.trim();
       checkedId(id);
@@ -219,7 +219,7 @@ export function createMailboxStore(
       }));
     },
 
-    /** Whether there is anything to come back for. */
+    /** Whether any note of the user's still waits to be sent. */
     isAnyWaiting: () =>
       one("SELECT id FROM messages WHERE status = 'waiting' AND origin = 'panel' LIMIT 1") !== undefined,
 
@@ -228,7 +228,7 @@ export function createMailboxStore(
       const now = clock.now();
       db.exec("BEGIN IMMEDIATE");
       try {
-        // No wait is longer than the longest. One that seems so has seen the clock set back.
+        // A wait that seems longer than the longest means that the clock was set back.
         const note = one<ClaimedNote>(
           `SELECT messages.*, repoPath, chatId, messageId, taskId, cli, name, parentSession, accountId
            FROM messages JOIN targets ON key = target
@@ -296,7 +296,7 @@ export function createMailboxStore(
       tell(key);
     },
 
-    /** Nothing that waits is sent by itself any more. */
+    /** Marks every waiting note as failed, so that it is sent only when the user asks again. */
     holdAll(error: string): void {
       change(
         "UPDATE messages SET status = 'failed', error = ?, updatedAt = ? WHERE status = 'waiting'",
@@ -305,7 +305,7 @@ export function createMailboxStore(
       );
     },
 
-    /** Nothing of what was written there is left in the file, nor in the journal beside it. */
+    /** Deletes a chat's notes. Nothing of them is left in the file, nor in the journal beside it. */
     forgetChat(chatId: string): void {
       change("DELETE FROM messages WHERE target IN (SELECT key FROM targets WHERE chatId = ?)", chatId);
       if (change("DELETE FROM targets WHERE chatId = ?", chatId)) db.exec("PRAGMA wal_checkpoint(TRUNCATE)");

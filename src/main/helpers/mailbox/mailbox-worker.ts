@@ -10,7 +10,7 @@ const MOST_AT_ONCE = 4;
 interface WorkerParts {
   clock: Clock;
   store: MailboxStore;
-  /** It may last for a whole turn of the main agent. */
+  /** Passes a note on, which may take a whole turn of the main agent. */
   deliver(note: ClaimedNote): Promise<Outcome>;
   onError(error: unknown): void;
 }

@@ -51,7 +51,7 @@ export function createMailbox(
     return { store, receipts, worker };
   }
 
-  /** Gives each helper that has a row its address. */
+  /** Saves the address of each helper that has a row, so that notes can reach it. */
   function remember(chat: ChatHelpers): void {
     const { address } = chat;
     for (const { id, shell, messageId, name } of chat.views()) {
@@ -73,7 +73,7 @@ export function createMailbox(
     }
   }
 
-  /** Without their mailbox, helpers are followed and reported on all the same. */
+  /** Only reports a failure: without their mailbox, helpers are followed all the same. */
   function quietly(work: () => unknown): void {
     try {
       work();

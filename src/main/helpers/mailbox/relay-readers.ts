@@ -24,7 +24,7 @@ type RelayReader = (record: Fields, events: RelayEvents, sessionId: string) => v
 
 export const RELAY_READERS: Partial<Record<AgentCli, RelayReader>> = {
   claude(record, events) {
-    // What a helper says to others is its own affair.
+    // A record with a parent is a helper's own, and only the main agent's count here.
     if (record.parent_tool_use_id) return;
     for (const block of recordsOf(fieldsOf(record.message).content)) {
       if (record.type === "assistant" && block.type === "tool_use")

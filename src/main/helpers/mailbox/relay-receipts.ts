@@ -34,7 +34,7 @@ export class RelayReceipts {
   /** The newest saved message of a chat, which belongs to its running turn. */
   readonly #newestMessageOf: (chat: ChatHelpers) => string;
   readonly #expected = new Map<string, ExpectedNote>();
-  /** The calls by chat and id: each passes a note on, or something that the main agent says by itself. */
+  /** Open calls of the messaging tool, by chat and id. Each passes on a note, or the agent's own words. */
   readonly #calls = new Map<string, { noteId: string } | { taskId: string; text: string }>();
   /** The main agent's own notes that wait for a helper to work again, by chat and helper. */
   readonly #sleeping = new Map<string, string[]>();
@@ -91,7 +91,7 @@ export class RelayReceipts {
     this.#calls.delete(key);
     if (!call) return;
     const outcome = failed
-      ? // It can fail after it has sent.
+      ? // The tool can fail after it has sent the note.
         ({ status: "uncertain", error: TOOL_FAILED } as const)
       : ({
           status: "delivered",
@@ -126,7 +126,7 @@ export class RelayReceipts {
     this.#sleeping.delete(key);
   }
 
-  /** Nothing later in the same turn changes it. */
+  /** Saves how a note fared. Nothing later in the same turn changes that. */
   #settle(id: string, outcome: Parameters<MailboxStore["settle"]>[1]): void {
     this.#store.settle(id, outcome);
     this.finish(id);

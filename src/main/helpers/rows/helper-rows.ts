@@ -15,7 +15,7 @@ interface Row {
   readonly rows: Turn["rows"];
   log: StepLog;
   done: boolean;
-  /** No turn hears of it any more, and the chat's watch tells how it goes on. */
+  /** The helper has outlived its turn, and the chat's watch tells how it goes on. */
   held: boolean;
 }
 
@@ -31,7 +31,7 @@ export class HelperRows {
     this.#clock = clock;
   }
 
-  /** Helpers outlive their turn, or may be roused again. */
+  /** Whether any helper has outlived its turn. It may still work, or be roused again. */
   get holdsAny(): boolean {
     return [...this.#rows.values()].some(({ held }) => held);
   }

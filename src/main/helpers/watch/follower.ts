@@ -9,15 +9,15 @@ export interface HelperFollower {
   read(record: Fields): void;
   /** Whether a record of a parked process is a helper's own work, and opens no turn of the chat. */
   claims?(record: Fields): boolean;
-  /** The CLI says that something still runs, though it need not be a helper. */
+  /** Whether the CLI says that something still runs, which need not be a helper. */
   lists?(): boolean;
-  /** The last look at helpers that end with their turn. */
+  /** Called at a turn's end, for a last look at helpers that end with it. */
   turnEnds?(): void;
-  /** The process is gone. */
+  /** Called when the process is gone. */
   lost?(): void;
-  /** Why none can be stopped by itself. */
+  /** Why one of this CLI's helpers can't be stopped by itself. */
   cannotStop?: string;
-  /** The helper ends when the CLI says so, not with this answer. */
+  /** Asks the CLI to stop a helper. The helper ends when the CLI says so, not with this answer. */
   stop?(helper: WatchedHelper, process: KeptProcess): Promise<ProcessAnswer>;
 }
 
@@ -25,7 +25,7 @@ export interface FollowerParts {
   table: HelperTable;
   clock: Clock;
   userStops: Engine["userStops"];
-  /** For what is noticed between two records. */
+  /** Called after a change that was noticed between two records. */
   onChange(): void;
 }
 

@@ -11,7 +11,7 @@ export interface Progress extends Figures {
   activity?: string;
 }
 
-/** The record of what goes on, for one process. */
+/** One process's way to the record of what goes on (`turns.work`). */
 export interface WorkNotes extends Pick<WorkRecord, "ended" | "close"> {
   begin(kind: "agent" | "command"): Work;
 }
@@ -44,7 +44,7 @@ export class HelperTable {
     return this.helpers.get(taskId)?.status === "running";
   }
 
-  /** One that had ended was roused again: its next answer replaces the last. */
+  /** Adds a helper. One that had ended is running again, and its next answer replaces the last. */
   start(taskId: string, { toolUseId = "", kind = "agent", name, askedTo, foreground }: Start): void {
     if (!taskId) return;
     this.#changes++;
@@ -94,7 +94,7 @@ export class HelperTable {
     if (activity) helper.activity = activity.slice(0, ACTIVITY_CHARS);
   }
 
-  /** What it has said so far. */
+  /** Keeps what a helper has said so far. */
   say(taskId: string, answer: string): void {
     const helper = this.helpers.get(taskId);
     if (!helper) return;
@@ -120,7 +120,7 @@ export class HelperTable {
     else this.#notes.close(work, { isTold: false });
   }
 
-  /** What it waited for was stopped, and will not rouse it. Its answer has been reported. */
+  /** Ends a resting helper, since the work that would rouse it was stopped. Its answer has been reported. */
   endRest(taskId: string): void {
     const helper = this.helpers.get(taskId);
     if (!helper?.rests) return;
@@ -128,7 +128,7 @@ export class HelperTable {
     Object.assign(helper, { status: "stopped", rests: false, endedAt: this.#clock.now() });
   }
 
-  /** Their process is gone. */
+  /** Ends all helpers that still run, because their process is gone. */
   lose(): void {
     for (const helper of this.running) {
       const { work, answer } = helper;
@@ -140,7 +140,7 @@ export class HelperTable {
     }
   }
 
-  /** Takes ended ones off the list, all or those that are meant, and answers how many. */
+  /** Takes ended helpers off the list, all or those that are meant, and answers how many. */
   clearEnded(isMeant: (helper: WatchedHelper) => boolean = () => true): number {
     const ended = [...this.helpers.values()].filter((helper) => helper.endedAt > 0 && isMeant(helper));
     for (const { taskId } of ended) this.helpers.delete(taskId);

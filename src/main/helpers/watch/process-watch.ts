@@ -20,9 +20,9 @@ export interface WatchParts {
   userStops: Engine["userStops"];
   work: Pick<WorkRecord, "begin" | "ended" | "close">;
   reportError: ReportError;
-  /** Before the watch itself reads it. */
+  /** Called with each record before the watch itself reads it. */
   onRecord(record: Fields): void;
-  /** The chat's turn, which may go on without it, reads the process no more. */
+  /** Called when the chat's turn has stopped reading the process. The turn itself may still go on. */
   onReleased(): void;
   /** Anything that lists, rows or reports show has changed. */
   onChange(): void;
@@ -38,7 +38,7 @@ export class ProcessWatch implements AgentWatch {
   readonly #parts: WatchParts;
   /** Undefined once it is gone. */
   #process?: KeptProcess;
-  /** What its present turn is for, or its last one. */
+  /** The errands of the process's present turn, or of its last one. */
   #errands: readonly Errand[] = [];
   #isInTurn = false;
   /** Stands for what goes on in the process besides the helpers in the table. */
@@ -68,12 +68,12 @@ export class ProcessWatch implements AgentWatch {
     return this.#follower.stop !== undefined;
   }
 
-  /** Nothing of it can change any more. */
+  /** Whether the process is gone and no report waits. */
   get isOver(): boolean {
     return !this.#process && this.table.reports.all.length === 0;
   }
 
-  /** The process has begun a turn that no turn of the chat has taken up. */
+  /** Whether the process has begun a turn by itself that no turn of the chat has taken up. */
   get hasOwnTurn(): boolean {
     return (this.#process?.pendingLines.length ?? 0) > 0;
   }
@@ -101,7 +101,7 @@ export class ProcessWatch implements AgentWatch {
     this.#parts.onOwnTurn();
   }
 
-  /** A helper that the turn waited for can't go on without it. */
+  /** Ends the helpers that the turn waited for, since they can't go on without it. */
   turnEnds(): void {
     this.#noting(() => {
       this.#follower.turnEnds?.();
@@ -135,26 +135,26 @@ export class ProcessWatch implements AgentWatch {
     this.#noting(() => {
       const { reports } = this.table;
       this.#follower.lost?.();
-      // One that only waited for its next turn had nothing more to say of what the app knows already.
+      // Between turns, only the CLI's own reports are lost. The app can still ask for the others.
       if (this.#isInTurn) reports.clear();
       else reports.drop(reports.waitingFor("cli"));
       this.table.lose();
     });
   }
 
-  /** Nobody is to hear of its helpers any more. */
+  /** Ends the process, and reports on none of its helpers. */
   end(): void {
     this.#process?.process.kill();
     this.table.reports.clear();
   }
 
-  /** A turn that the CLI began by itself goes on with what it reports on. */
+  /** A turn that the CLI began by itself belongs to the errands of the helpers on which it reports. */
   get #presentErrands(): readonly Errand[] {
     const reported = this.hasOwnTurn ? this.table.reports.waitingFor("cli") : [];
     return reported.length > 0 ? errandsOf(reported) : this.#errands;
   }
 
-  /** The engine calls in the middle of a turn, which must come to its end whatever fails here. */
+  /** Reports what fails here instead of throwing it, because the engine calls in the middle of a turn. */
   #safely(work: () => void): void {
     try {
       work();

@@ -32,7 +32,7 @@ export class ReportQueue {
     this.#notes = notes;
   }
 
-  /** Those that a turn is telling right now come first. */
+  /** All reports that are owed. Those that a turn is telling right now come first. */
   get all(): ReportItem[] {
     return [...this.#delivering, ...this.#waiting];
   }
@@ -46,14 +46,15 @@ export class ReportQueue {
     this.revision++;
   }
 
-  /** What the CLI would tell in a thread that the chat has left, the app has to ask for in the present one. */
+  /** Has the app ask for the CLI's reports too, since the chat has left the thread that would tell them. */
   takeOver(): void {
     this.#waiting = this.#waiting.map((item) => ({ ...item, reporter: "app" }));
   }
 
   /**
-   * They count as waited for until they are finished or put back. A CLI tells of all at once. The app asks for those that
-   * are for the same errand, so that each is told to whom it concerns.
+   * Takes the reports that one turn is to tell. They still count as waiting until they are finished or put
+   * back. A CLI tells of all at once. The app asks only for those of the same errand, so that each report
+   * reaches whom it concerns.
    */
   take(reporter: ReportItem["reporter"]): Report {
     const waiting = this.waitingFor(reporter);
@@ -73,7 +74,7 @@ export class ReportQueue {
     for (const { work } of items) this.#notes.close(work, how);
   }
 
-  /** Ahead of whatever has ended since. */
+  /** Puts reports back that could not be told, ahead of those that have come since. */
   putBack(items: readonly ReportItem[]): void {
     const returned = this.#delivering.filter((item) => items.includes(item));
     this.#delivering = without(this.#delivering, returned);
@@ -81,7 +82,7 @@ export class ReportQueue {
     this.revision++;
   }
 
-  /** No turn tells of these. */
+  /** Drops reports of which no turn is to tell. */
   drop(items: readonly ReportItem[]): void {
     if (items.length === 0) return;
     this.#waiting = without(this.#waiting, items);
@@ -95,7 +96,7 @@ export class ReportQueue {
   }
 }
 
-/** All that they are for, each once. */
+/** The errands that the reports belong to, each once. */
 export function errandsOf(items: readonly ReportItem[]): Errand[] {
   return [...new Set(items.flatMap(({ work }) => work.errands))];
 }

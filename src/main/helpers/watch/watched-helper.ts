@@ -10,9 +10,9 @@ export interface WatchedHelper {
   name: string;
   askedTo: string;
   status: "running" | HelperEnding;
-  /** It has answered, and still counts as running: what it left at work may rouse it, and then it answers again. */
+  /** Has answered, but still counts as running: what the helper left at work may rouse it to answer again. */
   rests: boolean;
-  /** It ended with the process that it ran in. */
+  /** Ended with the process that the helper ran in. */
   lost: boolean;
   /** The turn that started it waits for it, and so has its answer. */
   readonly foreground: boolean;

@@ -69,7 +69,7 @@ export function createJobProgress({ clock, log }: { clock: Clock; log: Log }) {
   }
 
   async function ask({ redact, summarize }: ProgressSource, job: Job, entry: Entry): Promise<void> {
-    // Its key is a name that the agent made up from the user's words.
+    // The log doesn't name the job's key, which the agent has made up from the user's words.
     const say = (outcome: string) => log(`[job-progress] started=${job.startedAt ?? "-"} ${outcome}`);
     const [command, tail, at] = [redact(job.command ?? ""), entry.lines.join("\n"), entry.readAt];
     asking.add(entry);

@@ -61,7 +61,10 @@ Last output:
 ${summaryInput(tail.slice(-PROMPT_TAIL_CHARS))}`;
 }
 
-/** A model would repeat identifiers as if they were progress. Beside an error they are what tells the errors apart. */
+/**
+ * The output for a summary, without identifiers, which a model would repeat as if they were progress. Output
+ * with an error keeps them, since they tell the errors apart.
+ */
 export function summaryInput(text: string): string {
   if (/\b(error|failed|failure|retrying)\b/i.test(text.replace(/no errors?/gi, ""))) return text;
   return text
@@ -82,7 +85,7 @@ export function cleanSummary(answer: string): string {
   );
 }
 
-/** The user would take a total or a time that the model made up for a figure of the job. */
+/** Whether the output has all numbers of a summary. The user would take a made-up one for the job's. */
 export function groundedIn(summary: string, source: string): boolean {
   const numbersIn = (text: string) => (text.match(/\d[\d,]*(?:\.\d+)?/g) ?? []).map(plain);
   const printed = new Set(numbersIn(source));

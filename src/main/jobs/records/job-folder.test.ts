@@ -14,7 +14,7 @@ import { MAX_JOBS } from "./job-start.ts";
 const NOW = 1_000_000_000;
 const GONE = 2 ** 22 + 1;
 const put = (root: string, job: Job) => writeWhole(join(root, job.key, "state.json"), JSON.stringify(job));
-/** Its worker ends at once. */
+/** Runs `tamsel-job`, whose worker ends at once. */
 const type = (root: string, line: string) =>
   runJobCommand(line.split(" "), process.cwd(), {
     execPath: process.execPath,
@@ -27,7 +27,7 @@ test("a job is interrupted only when its worker is gone, never came, or is silen
   const silent = { workerPid: process.pid, heartbeatAt: NOW - 180_000 };
   const cases: [Partial<Job>, wokeAt: number, expected: RegExp][] = [
     [{ workerPid: GONE }, 0, /^interrupted The worker exited/],
-    // Its id has been given to another process, such as after a restart of the computer.
+    // The worker's id has been given to another process, such as after a restart of the computer.
     [
       { workerPid: process.pid, workerBegan: "before", heartbeatAt: NOW - 60_000 },
       0,

@@ -13,7 +13,10 @@ import { isActive, isJobKey, type Job, type JobRecord } from "./job-record.ts";
 import { isApartFromApp } from "./process-space.ts";
 
 const STALE_MS = 120_000;
-/** A worker tells of itself every second. On a Mac it costs a program to ask when a process began. */
+/**
+ * A worker writes a heartbeat every second. Only when the last one is older than this is it checked when the
+ * process with the worker's id began, which on a Mac takes a program.
+ */
 const QUIET_MS = 10_000;
 const START_GRACE_MS = 30_000;
 const TAIL_BYTES = 16_384;
@@ -39,7 +42,7 @@ export function listUnreportedJobs(root: string): Job[] {
   );
 }
 
-/** Those in whose folders nothing has happened since. Reads no record of the others. */
+/** The jobs in whose folders nothing has changed since `time`. Reads no record of the others. */
 export function listJobsBefore(root: string, time: number): Job[] {
   const changedAt = (key: string) =>
     fs.statSync(jobFolder(root, key), { throwIfNoEntry: false })?.mtimeMs ?? time;
@@ -77,7 +80,7 @@ export function findJob(root: string, key: string, now = Date.now(), wokeAt = la
   return job;
 }
 
-/** Since the computer started. It stands still during sleep, except on a Mac, and is the same for every process. */
+/** How long the computer has been awake. The same for every process. On a Mac it includes sleep. */
 export const awakeMs = (): number => Number(process.hrtime.bigint() / 1_000_000n);
 
 /** Answers the job as it was. Its worker finds the marker within a second. */
@@ -172,7 +175,10 @@ function stored(folder: string, key: string, now: number): Job | null {
   return { key, status: "interrupted", error: "The job's status record can't be read.", unrecorded: true };
 }
 
-/** Where it can't be told, the heartbeat decides. An id may by now be another process's, which began at another time. */
+/**
+ * True also where this can't be told, and then the heartbeat decides. The id may have gone to another
+ * process, which began at another time.
+ */
 function isAlive(pid: number, began?: string): boolean {
   if (isApartFromApp(process.env)) return true;
   return isThere(pid) && (!began || processStart(pid) === began);

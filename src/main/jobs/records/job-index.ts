@@ -12,7 +12,7 @@ export interface IndexedJob extends Job {
   root: string;
 }
 
-/** A job that can't be listed runs all the same. */
+/** Adds a job to the list. Never throws, since a job that can't be listed runs all the same. */
 export function registerBackground(indexDir: string, root: string, key: string): void {
   const entry = { root: resolve(root), key, addedAt: Date.now() };
   try {

@@ -14,7 +14,7 @@ export interface JobFolders {
   indexDir: string;
 }
 
-/** Beside a chat's jobs, none of which has a name with a dot. */
+/** This file lies beside the folders of a chat's jobs, whose names have no dot. */
 const PROJECT_FILE = "project.txt";
 
 export function rootOf(jobsDir: string, chatId: string): string {

@@ -12,7 +12,7 @@ export interface JobRecord {
   timeoutMs: number;
   /** 0 until the worker runs. */
   workerPid: number;
-  /** It tells the worker from a later process with its id. */
+  /** When the worker's process began, which tells it from a later one with the same id. */
   workerBegan?: string;
   label?: string;
   keepRunning?: true;
@@ -28,7 +28,7 @@ export interface JobRecord {
   /** How long the computer slept. The deadline moves by as much. */
   pausedMs?: number;
   commandPid?: number;
-  /** Counts what the log no longer took, too. */
+  /** Includes the output that no longer went into the log. */
   outputBytes?: number;
   lastOutputAt?: number;
   logTruncated?: true;
@@ -60,12 +60,12 @@ export const isActive = ({ status }: Job): boolean => ACTIVE.has(status);
 export const isReady = (job: Job): boolean => isActive(job) && Boolean(job.readyAt);
 export const isJobKey = (key: string): boolean => /^[a-zA-Z0-9][\w-]{0,79}$/.test(key);
 
-/** A chat still waits on it. */
+/** Whether the job's chat still waits for it. */
 export function awaited(job: Job): boolean {
   return isActive(job) && !job.readyAt && !job.background && !job.reported;
 }
 
-/** The agent has yet to hear how it ends, or how it ended. */
+/** Whether the agent has yet to hear how the job ends, or has ended. */
 export function isOwed(job: Job): boolean {
   return !job.background && !job.seen && !job.reported;
 }
@@ -73,6 +73,6 @@ export function isOwed(job: Job): boolean {
 export function deadlineOf({ startedAt = 0, timeoutMs = 0, pausedMs = 0 }: Partial<JobRecord>): number {
   return startedAt + timeoutMs + pausedMs;
 }
-/** Nobody still has to hear of its end. */
+/** Whether the job has ended and nobody still has to hear of that. */
 export const isSpent = (job: Job): boolean =>
   !isActive(job) && Boolean(job.seen || job.reported || job.background);

@@ -122,7 +122,7 @@ function checkRetry(root: string, key: string, retryOf: string): void {
   if (isActive(failed)) throw new Error(`--retry-of ${retryOf}: that job is still running.`);
 }
 
-/** The oldest jobs go, of those whose end nobody still has to hear of. */
+/** Removes the oldest of the jobs whose end nobody still has to hear of. */
 function makeRoom(root: string): void {
   const jobs = listJobs(root);
   const surplus = jobs.length - MAX_JOBS + 1;

@@ -21,7 +21,7 @@ interface Audience {
   cli: AgentCli | "";
   onlyReads: boolean;
   root: string;
-  /** Those that this agent has. */
+  /** The agent commands that this agent has. */
   commands: readonly AgentCommand[];
 }
 

@@ -17,7 +17,7 @@ export class InterimNotes {
   #lastRowBeforeRun: string | undefined;
   /** Codex says itself what is a note. */
   #cliLabels = false;
-  /** The window hears of them when the run is over, so that none is drawn anew while the user reads it. */
+  /** Notes that the window hears of when the run is over, so none is redrawn while the user reads it. */
   readonly #untold = new Map<string, ChatMessage>();
 
   constructor(turn: Turn, chats: Pick<Chats, "readChat" | "updateMessage">) {
@@ -43,13 +43,13 @@ export class InterimNotes {
     // A call that only keeps the plan may follow the answer.
     if (!rows.at(-1) || !isStep(rows.at(-1)!)) return;
     for (const row of rows.slice(0, -1).reverse()) {
-      // What came before a message that the user added had answered the one before it.
+      // Texts before a message that the user added were the answer to the message before that one.
       if (row.id === this.#lastRowBeforeRun || row.role === "user" || isStep(row)) return;
       this.#markAsNote(row);
     }
   }
 
-  /** The answer is still to come, from another run. */
+  /** Marks all texts of the run as notes, because the answer is still to come from another run. */
   markWholeRun(): void {
     const rows = this.#rows();
     const before = rows.findLastIndex(({ id }) => id === this.#lastRowBeforeRun);

@@ -34,13 +34,13 @@ export interface JobTurnParts {
   poll(look: () => void): CancelTimer;
   instructions: string;
   sessionId: string;
-  /** That session has heard the instructions. */
+  /** Whether that session has heard the instructions. */
   isTold: boolean;
   canSchedule: boolean;
-  /** Whether it waits for a job that it found in the chat, and tells of that. */
+  /** Whether the turn waits for a job that was there before it, and tells of that job's end. */
   concerns(job: Job): boolean;
   onStart(job: Job): void;
-  /** They have ended, and the agent could not tell the user. */
+  /** Called when jobs have ended and the agent could not tell the user. */
   onUntold(jobs: Job[]): void;
   redact(text: string): string;
   isQuitting(): boolean;
@@ -63,17 +63,17 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
   #retryOffers = 0;
   /** The jobs that the turn found in the chat. */
   readonly #earlier = new Set<string>();
-  /** Those that the agent has heard of. */
+  /** The jobs that the agent has heard of. */
   readonly #handled = new Set<string>();
-  /** Those whose outcome it has heard, whether or not their marker could be written. */
+  /** The jobs whose outcome the agent has heard, whether or not their marker could be written. */
   readonly #known = new Set<string>();
-  /** Those whose outcome the present run is told. */
+  /** The jobs whose outcome the agent is told in the present run. */
   #telling: Job[] = [];
-  /** The present run was told nothing but the user's message. */
+  /** The present run is a command of the CLI's, which took the user's message and nothing else. */
   #isCommand = false;
-  /** The thread has lost the instructions in the present run. */
+  /** The CLI has summed its thread up in the present run, and lost the instructions. */
   #isSummedUp = false;
-  /** Those that this turn has waited for. */
+  /** The jobs that this turn has waited for. */
   readonly #settled = new Set<string>();
 
   constructor(parts: JobTurnParts) {
@@ -134,7 +134,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     const { jobs, concerns } = this.#parts;
     const earlier = jobs.list();
     for (const { key } of earlier) for (const set of [this.#earlier, this.#handled]) set.add(key);
-    // An adopted run is sent no text, so it hears of nothing.
+    // An adopted run is sent no text, so its agent hears of no job.
     this.#telling = options.adopt ? [] : earlier.filter((job) => !awaited(job) && concerns(job));
     const own = this.#instructions() + earlierJobsNote(earlier, this.#telling);
     const preface = (own && `${own}\nUser request:\n`) + (options.preface ?? "");
@@ -145,12 +145,12 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
       if (typeof next !== "string") return next;
       const options = await this.#parts.beforeFurtherRun();
       if (this.#stopped) return STOPPED;
-      // The report on its jobs is a turn of its own then.
+      // Without options, only another turn can go on. It will report on the jobs.
       if (!options) return this.#finished({ ok: true, outcome: "released" }, this.#parts.jobs.list());
       const request = this.#sessionId ? "" : `\nOriginal request:\n${prompt}`;
       const waitedFor = this.#telling;
       result = await this.#run(this.#instructions() + next + request, options);
-      // The last that the user has read is that the agent waits for them.
+      // The user last read that the agent waits for these jobs, so the app says how they ended.
       if (!result.ok && result.outcome !== "stopped" && waitedFor.length > 0) {
         this.#announce(settledLine(waitedFor));
         this.#parts.onUntold(waitedFor);
@@ -175,7 +175,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     return result;
   }
 
-  /** The turn's result, or the agent's next message. */
+  /** The turn's result when it is over, else the message for the agent's next run. */
   async #afterRun(result: TurnResult): Promise<TurnResult | string> {
     const { jobs, notes, canSchedule, concerns, onStart, onResume } = this.#parts;
     if (result.outcome === "session-lost") return result;
@@ -212,7 +212,7 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     if (this.#released || (this.#stopped && this.#parts.isQuitting()))
       return { ok: true, outcome: "released" };
     if (this.#stopped) return STOPPED;
-    // The answer to a message that only met a job from before is a real one.
+    // Texts of a run that started a job are notes. Otherwise they answered the user's message.
     if (pending.some((job) => started.includes(job))) notes.markWholeRun();
     return this.#outcomeOf(pending);
   }

@@ -44,7 +44,7 @@ export function jobWaitNote(jobs: readonly Job[]): string {
   return `Waiting for ${subject} ${quoted(names)}. When ${end}, the agent reads the result and continues. You can send a message any time.`;
 }
 
-/** What became of them, for the user. */
+/** Tells the user what became of the jobs. */
 export function settledLine(settled: Job[]): string {
   const parts = settled.map(
     (job) =>

@@ -43,7 +43,7 @@ class JobWorker {
   readonly #stallRule: ReturnType<typeof createStallRule>;
   #shell: JobShell | undefined;
   #probe: JobShell | undefined;
-  /** The first one stays, and is the job's status whatever the command's exit code. */
+  /** Why the command was ended. The first reason stays, and is the job's status whatever the exit code. */
   #stopReason: StopReason | undefined;
   #outputTail = "";
   readonly #count: (event: ProductEvent, props?: Record<string, unknown>) => void;

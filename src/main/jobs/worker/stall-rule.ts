@@ -43,7 +43,7 @@ export function createStallRule({ windowMs, crashQuietMs }: StallLimits) {
 
   return {
     judge,
-    /** Time asleep is no quiet time. */
+    /** Called after the computer has slept, since that time doesn't count as quiet. */
     startOver() {
       stretch = undefined;
     },
@@ -67,7 +67,7 @@ export function endsInCrash(output: string): boolean {
 }
 
 export async function groupCpuSeconds(group: number): Promise<Sample["cpu"]> {
-  // Both add up ended children, and each system spells it in its own way.
+  // Both commands add up ended children. Each system has its own options for that.
   const args =
     process.platform === "darwin"
       ? ["-S", "-A", "-o", "pgid=,pid=,time="]

@@ -26,7 +26,7 @@ const ESC_QUIET_MS = 400;
 const ACCESS_STEP_MS = 6000;
 const ESC = "Escape";
 
-/** How the bar closes without meaning Stop. A click has its own listener. */
+/** The reasons with which the bar closes and that don't mean Stop. A click has its own listener. */
 const KEEPS_GOING = ["answered", "clicked", "failed"];
 
 export const BAR = {
@@ -45,7 +45,7 @@ export interface ControlParts {
   request(body: object, timeoutMs: number): Promise<unknown>;
   /** Why Wren can't be used here; empty when it can. Agents' steps don't ask. */
   refusal(): string;
-  /** The user lets Wren see the screen and use the Mac. */
+  /** Whether the user lets Wren see the screen and use the Mac. */
   isAllowed(): boolean;
   promptAccess(): Promise<unknown>;
   openAccessSettings(): Promise<unknown>;
@@ -53,7 +53,7 @@ export interface ControlParts {
   /** How the system's settings list the app. */
   appName: string;
   notify(event: ControlEvent): void;
-  /** After the page has heard of it. */
+  /** Called when the control has ended, after the page has heard of it. */
   onEnd(reason: ControlEnd): void;
 }
 

@@ -9,7 +9,7 @@ const STEP_MS = 6000;
 
 export interface StepFacts {
   timeoutMs: number;
-  /** It changes something, so the user sees the bar with Stop. */
+  /** The step changes something, so the user sees the bar with Stop. */
   acts?: true;
   /** The backend may move the mouse for it. */
   moves?: true;

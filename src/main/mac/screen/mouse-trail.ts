@@ -6,7 +6,7 @@ import type { PathPoint } from "./mouse-path.ts";
 
 const TICK_MS = 33;
 const KEEP_MS = 6000;
-/** A page that went away without a word stops renewing. */
+/** The trail ends after so long without a renewal, because its page has gone without a word. */
 const RENEW_MS = 3 * 60_000;
 
 export function createMouseTrail(clock: Clock, screen: Pick<Screen, "cursor">) {

@@ -42,7 +42,7 @@ const ALLOW_CARD = {
   lifeMs: 30_000,
 } as const satisfies NoticeOptions;
 
-/** How the card closes without the user having said no by it. */
+/** The reasons with which the card closes and that don't mean No. */
 const SAYS_NOTHING = ["clicked", "answered", "failed"];
 
 export interface ScreenParts {
@@ -50,7 +50,7 @@ export interface ScreenParts {
   clock: Clock;
   screen: Pick<Screen, "cursor" | "nearestPoint" | "primary" | "picture">;
   pictures: Pictures;
-  /** What the system says of pictures of its screen. */
+  /** Whether the system lets the app take pictures of the screen. */
   access(): ScreenAccess;
   /** Why Wren can't be used here; empty when it can. */
   refusal(): string;
@@ -197,7 +197,7 @@ export function createWrenScreen(parts: ScreenParts) {
   async function lookPicture(from: {
     png: Uint8Array;
     bounds: Rect;
-    /** The part of the display that it shows. */
+    /** The part of the display that the picture shows. */
     box: Rect;
     maxEdge: number;
     path: PathPoint[];
@@ -248,7 +248,7 @@ export function createWrenScreen(parts: ScreenParts) {
     return { ok: true, png, ...size, bounds, perPixel };
   }
 
-  /** A look never waits for it, and goes without it when it fails. */
+  /** The selected text and its app. Empty when they can't be read at once, since a look doesn't wait. */
   async function selection(): Promise<Pick<ScreenLook, "selection" | "app">> {
     const reading = parts.readSelection().catch(() => undefined);
     const { text, app } = fieldsOf(await within(clock, SELECTION_MS, reading, undefined));

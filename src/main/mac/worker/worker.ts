@@ -64,9 +64,9 @@ export interface WorkerParts {
 interface ChatState {
   /** The numbered list that the chat's last read made. */
   list?: unknown;
-  /** Until when it works Wren's job. */
+  /** Until when the chat counts as working a job of Wren's. */
   wrenUntil?: number | undefined;
-  /** How the user stopped it. */
+  /** How the user has stopped the chat. */
   stopped?: string | undefined;
 }
 
@@ -75,7 +75,7 @@ const refusal = (text: string): MacReply => ({ ok: false, text });
 export function createWrenMacWorker(parts: WorkerParts) {
   const { clock, control, capture, newDrop, writeFile } = parts;
   const chats = new Map<string, ChatState>();
-  /** Those that have acted since the control came on. */
+  /** The chats that have acted since the control came on. */
   const actors = new Set<string>();
 
   function stateOf(chatId: string): ChatState {
@@ -113,7 +113,7 @@ export function createWrenMacWorker(parts: WorkerParts) {
     if (acts) actors.add(chatId);
     const answer = await carryOut(step, isWrenJob(chatId) ? "Wren" : "A Tamsel agent");
     if (isStopped(chatId)) return stopText(chatId);
-    // A step that was refused before the bar opened holds nothing.
+    // A step that was refused before the bar opened doesn't count as acting.
     if (acts && !control.isActive()) actors.delete(chatId);
     if (lists && answer.ok !== false) state.list = answer.list;
     return replyTo(command, answer, words);
@@ -184,19 +184,19 @@ export function createWrenMacWorker(parts: WorkerParts) {
     isStopped,
     isWrenJob,
 
-    /** Wren hands the chat a job. */
+    /** Called when Wren hands the chat a job. */
     grant(chatId: string): Done {
       if (!chatId) return { ok: false, error: "No chat." };
       chats.set(chatId, { wrenUntil: clock.now() + GRANT_MS });
       return { ok: true };
     },
-    /** The chat can still use the Mac like any other. */
+    /** Ends Wren's job in the chat, which can still use the Mac like any other. */
     revoke(chatId: string): { ok: true } {
       const state = chats.get(chatId);
       if (state) state.wrenUntil = undefined;
       return { ok: true };
     },
-    /** The user has written in the chat. */
+    /** Called when the user has written in the chat. */
     handBack(chatId: string): Answer {
       if (!chatId) return { ok: false, error: "No chat." };
       const state = chats.get(chatId);

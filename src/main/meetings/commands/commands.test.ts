@@ -121,7 +121,7 @@ test("the database is read while it is written, and once nobody writes it, witho
   assert.match(await run("list"), /One/);
   store.close();
   assert.match(await run("list"), /One/);
-  // An agent's sandbox would not let it make any.
+  // The command must make no file, because an agent's sandbox would not let it.
   assert.deepEqual(readdirSync(store.folder), ["meetings.db"]);
 });
 

@@ -131,8 +131,8 @@ function show(file: string, wanted: string): string {
 }
 
 /**
- * It has no time limit: a long recording runs as a job, which has its own. The engine's progress goes straight to the
- * command's error output.
+ * Runs without a time limit: a long recording runs as a job, which has its own. The engine's progress goes
+ * straight to the command's error output.
  */
 function transcribe(typed: string, database: string, place: TranscribePlace): string {
   if (!typed.trim()) throw new Refusal("Specify an audio file path to transcribe.");

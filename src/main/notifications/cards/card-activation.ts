@@ -19,7 +19,7 @@ export interface CardActivation {
   guardNoticeOpen(open: () => unknown): Promise<void>;
   /** The repair for a click that has opened its window already. */
   guardNoticeActivation(): Promise<void>;
-  /** An activation now is a card's doing, and its click decides what opens. */
+  /** Whether a press on a card is activating the app now. Then the card's click decides what opens. */
   isPressRecent(): boolean;
 }
 

@@ -10,9 +10,9 @@ const NOTICE_MARGIN_RIGHT = 4;
 const NOTICE_MARGIN_TOP = 2;
 const NOTICE_MARGIN_BOTTOM = 8;
 const FRAME_MS = 16;
-/** What the app's window has at its top, with a title bar of the window manager's. */
+/** The height of the bars at the top of the app's window, with the window manager's title bar. */
 const WINDOW_BARS = 124;
-/** What a chat has at its right edge. */
+/** The width of the tools at a chat's right edge. */
 const CHAT_TOOLS = 52;
 
 /** A card slides behind its own window's right edge, because another display may begin there. */
@@ -55,7 +55,7 @@ interface Pose extends PanelTransition {
 }
 
 export interface Motion {
-  /** What an unfinished move was still to reach, and to do at its end, is taken along. */
+  /** Begins a move. It also reaches the goal of an unfinished one, and does what was to follow that. */
   glide(to: Partial<Pose>, ms: number, done?: () => void): void;
   jump(to: Partial<Pose>): void;
   stop(): void;

@@ -27,7 +27,7 @@ export interface NoticeOptions extends Pick<NoticeState, "title" | "body" | "ton
   bounds?: Rect | undefined;
 
   onShow?(): void;
-  /** The button went down on the card. */
+  /** Called when the mouse button goes down on the card. */
   onPress?(): void;
   onClick?(): void;
   /** "expired", "dismissed", "replaced", "clicked", or what `close` was given. */
@@ -54,7 +54,7 @@ interface Card {
   remainingMs: number;
   life?: { since: number; cancel: CancelTimer } | undefined;
   hasCountdown: boolean;
-  /** From when it has a window. */
+  /** Set as soon as the card has a window. */
   stage?: { window: SmallWindow; display: Display; motion?: Motion | undefined };
 }
 
@@ -66,7 +66,7 @@ type CardHost = Pick<
 export function createNoticeCards(host: CardHost): NoticeCards {
   const { os, clock, log, desktop, pages } = host;
   const { members } = zpAgentNotice;
-  /** Those that have a window, the newest first. */
+  /** The cards that have a window, the newest first. */
   let cards: Card[] = [];
   /** A page costs some 40 MB, so only one waits, and none is made while a card is using it. */
   let spare: SmallWindow | null = null;
@@ -111,7 +111,7 @@ export function createNoticeCards(host: CardHost): NoticeCards {
     if (!page.isLoading()) present(card, page);
   }
 
-  /** Notices can come faster than pages load. With no page waiting, the newcomer gets this card's at once. */
+  /** Closes a card for a new one. If no page waits, it closes at once, and the new card gets its page. */
   function makeRoom(card: Card): void {
     if (!spare) {
       card.stage!.motion?.stop();

@@ -20,7 +20,7 @@ const SKIP_DIRS = new Set(
   .parcel-cache .turbo coverage target Pods DerivedData .gradle .idea .vscode .Trash vendor site-packages .tox
   .svn .hg`.split(/\s+/),
 );
-/** Some users have their agents write one after every task. */
+/** A log that some users have their agents write after every task. */
 const TASK_LOG = /[/\\]tasks[/\\][^/\\]*_\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d\.md$/;
 
 /** Breadth first, so a walk that runs out of budget has seen the proof folder and the nearest ones. */
@@ -51,7 +51,7 @@ export async function changedDocuments(
   return { files, complete: true };
 }
 
-/** Without what came in bulk, what another chat made, and what a checkout wrote. */
+/** Drops what came in bulk, what another chat made, and what a checkout wrote. */
 export async function ownDocuments(
   { git, home }: { git: Git; home: string },
   found: string[],

@@ -23,12 +23,12 @@ import { kindOf } from "./kinds.ts";
 /** A file's time is written a moment after the rows of its turn are stamped. */
 const WINDOW_SLACK_MS = 5000;
 const MAX_PATH_CHARS = 1024;
-/** So much of a chat's text is read in some milliseconds. */
+/** Reading this much of a chat's text takes a few milliseconds. */
 const PIECE_CHARS = 20_000;
 const MAX_NAME_CHARS = 120;
 const MAX_TABLE_TITLE_CHARS = 80;
 const MIN_TABLE_ROWS = 3;
-/** For a table without a heading. */
+/** A table without a heading counts only from so many rows on. */
 const BARE_TABLE_ROWS = 5;
 const LINK_TARGETS = [/\]\( *<([^>\n]{1,1024})> *\)/g, /\]\( *([^\s)<][^\s)]{0,1024}) *\)/g, /`([^`\n]+)`/g];
 const CHART_LABELS = new Map(
@@ -111,7 +111,7 @@ export async function chatSources({ messages, cwd, savedAnswers = [] }: ChatReco
   return { written: written.filter(({ path }) => path), linked, inChat };
 }
 
-/** A long chat takes a second to go through, and turns are streaming meanwhile. */
+/** Pauses now and then: going through a long chat takes a second, and running turns must not wait for it. */
 export async function* inPieces(messages: ChatMessage[]): AsyncGenerator<ChatMessage, void> {
   let read = 0;
   for (const message of messages) {
@@ -207,7 +207,7 @@ function chartOf(source: string): Drawn[] {
   return [{ kind: "chart", name: title || label, type: `${label} in an answer`, source }];
 }
 
-/** The nearest, where it is among the three lines above that aren't blank. */
+/** The nearest heading among the last three lines above that aren't blank. */
 function headingAbove(lines: string[], at: number): string {
   for (let above = at - 1, left = 3; above >= 0 && left > 0; above--) {
     const heading = headingText(lines[above]!);

@@ -16,7 +16,7 @@ import type { OtherChat, OtherChats } from "./other-chats.ts";
 
 const MAX_ITEMS = 300;
 const MAX_OTHER_CHATS = 20;
-/** A gallery of this many files in a folder that the chat made is one thing. */
+/** From so many files on, a folder that the chat made is listed as one thing. */
 const FOLDER_COLLAPSE = 5;
 
 interface Needs extends Surroundings {

@@ -6,7 +6,7 @@ import type { Chats } from "../../chats/index.ts";
 import { firstOnDisk, inPieces, linkTargets, resolvePath, spellingsOf } from "./chat-sources.ts";
 
 export interface OtherChat {
-  /** Its tools wrote the file, or an answer links it. */
+  /** Whether the chat's tools wrote the file, or one of its answers links it. */
   claims(path: string): boolean;
   /** The names of the files that its commands mention. */
   named: ReadonlySet<string>;
@@ -23,7 +23,7 @@ export function createOtherChats(chats: Pick<Chats, "loadChat">, home: string) {
     return chat && otherChat({ ...chat, cwd: chat.cwd || address.repoPath }, home);
   }
 
-  /** One after the other, so that their pieces don't add up to one long one. */
+  /** Reads the chats one after the other, so that the main process gets its pauses between their pieces. */
   return async function readOthers(repoPath: string, rows: ChatIndexRow[]): Promise<OtherChat[]> {
     const others: OtherChat[] = [];
     for (const row of rows) {

@@ -46,8 +46,8 @@ export interface EndedTurn {
 }
 
 /**
- * The folder as it is, or as it was at the moment `at`, which is just over. Null for one that git is never asked about.
- * A repository that is slow costs only its own snapshot.
+ * The folder as it is, or as it was at `at`, a moment ago. Null for a folder in which git is never run. A
+ * repository that is slow costs only its own snapshot.
  */
 export async function snapshotWithin(
   { git, clock, home }: Surroundings,
@@ -95,7 +95,7 @@ export async function readSmallFile(path: string): Promise<Buffer | undefined> {
   return facts?.isFile() && facts.size <= MAX_READ_BYTES ? readFile(path).catch(() => undefined) : undefined;
 }
 
-/** Those inside the folder, after the one that holds it. Its files are named from its own top. */
+/** The repositories in the folder, after the one around it, whose files are named from its own top. */
 async function treesOf(folder: string, home: string): Promise<RepoRoot[]> {
   const around = repoRootOf(folder, home);
   const inside = await findRepoRoots(folder, home);
@@ -103,8 +103,8 @@ async function treesOf(folder: string, home: string): Promise<RepoRoot[]> {
 }
 
 /**
- * The search passes hidden folders by, but agents make worktrees in them, and from one they may write to the project
- * around it. Those that hold a written path come last.
+ * The folder's repositories, and then further ones that hold a written path. The search skips hidden folders,
+ * but agents make worktrees there, and from a worktree they may write to the project around it.
  */
 export async function treesWith(written: Set<string>, folder: string, home: string): Promise<RepoRoot[]> {
   const trees = await treesOf(folder, home);
@@ -124,7 +124,7 @@ async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdi
     { name, path: root }: RepoRoot,
     start: Promise<WorktreeSnapshot> | WorktreeSnapshot,
   ): Promise<RecordedFile[] | null> {
-    // A file is its nearest repository's, even when one further out tracks it too.
+    // A file belongs to the nearest repository, even when one further out tracks it too.
     const wanted = (rel: string) =>
       own.paths.has(join(root, rel)) && repoRootOf(dirname(join(root, rel)), home) === root;
     try {

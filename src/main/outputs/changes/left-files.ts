@@ -32,7 +32,7 @@ export function createLeftFiles({ work }: Pick<Turns, "work">) {
   return {
     toldBy,
 
-    /** The oldest state in which one of them was left. Null when none was. */
+    /** The oldest state in which one of the errands was left. Null when none was. */
     async of(errands: readonly Errand[]): Promise<TurnSnapshot | null> {
       const found = await Promise.all(errands.map((errand) => left.get(errand)));
       const states = found.filter((state) => state !== undefined && state !== null);
@@ -40,8 +40,9 @@ export function createLeftFiles({ work }: Pick<Turns, "work">) {
     },
 
     /**
-     * A turn is over, and what goes on is left to itself. `before` is how the turn found the files, and null when nobody
-     * looks at its own changes, which then stay in the account. Resolves when all files were read.
+     * Called at a turn's end, when its background work is left to itself. `before` is how the turn found the
+     * files. It is null when nobody records the turn's own changes, which then count as the background
+     * work's. Resolves when all files were read.
      */
     async leave(
       turn: Turn,
@@ -79,7 +80,7 @@ function withOwnFiles(
   before: WorktreeSnapshot,
   after: WorktreeSnapshot,
 ): WorktreeSnapshot {
-  // Since a commit, a file without an entry may be another than before.
+  // After a commit, a file without an entry may have changed.
   if (kept.head !== before.head || kept.head !== after.head) return kept;
   const files = new Map(kept.files);
   for (const path of new Set([...before.files.keys(), ...after.files.keys()])) {

@@ -10,7 +10,7 @@ import { realPathIfMade } from "../../base/files/links.ts";
 import { isInside } from "../../projects/index.ts";
 import { absolutePath } from "./repositories.ts";
 
-/** Shorter than any line that an edit keeps, whatever white space it had. */
+/** How much of a line is compared. Reported edits cut long lines, but none as short as this. */
 const COMPARED_CHARS = 100;
 
 export interface OwnEdits {
@@ -20,7 +20,7 @@ export interface OwnEdits {
   reported: Map<string, RecordedFile>;
 }
 
-/** A message that the user joined into the turn lies between the two, and the rows after it count. */
+/** The tool rows between the user's message and the closing row, also those after a joined message. */
 export function toolRowsForAnswer(
   messages: ChatMessage[],
   askedId: string,
@@ -64,7 +64,8 @@ export function ownEdits(rows: ToolMessage[], folder: string, home: string): Own
 }
 
 /**
- * Git's diff when the reported edits explain all of it. Otherwise it holds somebody else's work too, and they stand in.
+ * Git's diff, if the edits that the agent reported explain all of it. Otherwise it holds somebody else's work
+ * too, and the reported edits take its place.
  */
 export function keepOwnDiff(file: RecordedFile, reported: RecordedFile | undefined): RecordedFile {
   if (!reported || reported.added + reported.removed === 0 || file.binary) return file;

@@ -11,7 +11,7 @@ const MAX_OUTSIDE_REPOS = 5;
 const MAX_LOOKUPS = 300;
 const TEMPORARY_FOLDERS = ["/tmp", "/private/tmp", "/private/var/folders", "/var/folders"];
 
-/** Git would search the whole disk there, at every turn. */
+/** Whether git is never run in a folder. In the home folder or a disk's top it would search too much. */
 export function skipsGit(folder: string, home: string): boolean {
   return !folder || resolve(folder) === resolve(home) || dirname(resolve(folder)) === resolve(folder);
 }
@@ -47,7 +47,7 @@ export function outsideRepos(rows: ToolMessage[], folder: string, home: string):
     .map(([path, { root }]) => ({ name: labelFor(root, folder, home), path }));
 }
 
-/** The turn's own go first. */
+/** Adds a turn's repositories to the remembered ones, in front of them. */
 export function rememberOutside(list: RepoRoot[], trees: RepoRoot[]): RepoRoot[] {
   const older = list.filter(({ path }) => !trees.some((tree) => tree.path === path));
   return [...trees, ...older].slice(0, MAX_OUTSIDE_REPOS);

@@ -18,7 +18,7 @@ const DIFF_FORM = ["--numstat", "--patch", "--unified=3", "--no-color", "--no-ex
 const PLAIN_DIFF = ["--literal-pathspecs", "-c", "diff.suppressBlankEmpty=false"];
 /** A changed, an unmerged or an untracked file: so many fields, and then its path. */
 const STATUS_ENTRY = /^(?:1(?: [^ ]+){7}|u(?: [^ ]+){9}|\?) (.+)$/s;
-/** An agent, too, can mark a file so that git passes its changes over. With these git heeds one of its two marks no more. */
+/** Two marks make git overlook a file's changes, and an agent can set them. These settings cancel one. */
 const HEED_NO_MARKS = ["core.sparseCheckout=true", "sparse.expectFilesOutsideOfPatterns=false"].flatMap(
   (setting) => ["-c", setting],
 );
@@ -44,8 +44,8 @@ export type FileDiff = Pick<RecordedFile, "rel" | "status" | "binary" | "added" 
 export const sha1 = (bytes: Buffer) => createHash("sha1").update(bytes).digest("hex");
 
 /**
- * The repository as it is. With a moment that is just over, a file that was written since counts as unchanged until
- * then. Rejects outside a repository.
+ * The repository as it is, or as it was at `atMs`, a moment ago: a file that was written since counts as
+ * unchanged until then. Rejects outside a repository.
  */
 export async function snapshotWorktree(
   git: Git,
@@ -56,7 +56,7 @@ export async function snapshotWorktree(
   let budget = SNAPSHOT_TOTAL_BYTES;
   const states = await inBatches(paths, async (path): Promise<[string, FileState][]> => {
     const { content, ...state } = await fileState(join(root, path));
-    // The clock tells no parts of a millisecond.
+    // A file's time has parts of a millisecond, and `atMs` has none.
     if (Math.floor(state.mtimeMs!) > atMs) return [];
     if (!content || content.length > Math.min(budget, SNAPSHOT_FILE_BYTES)) return [[path, state]];
     budget -= content.length;
@@ -130,7 +130,7 @@ export async function getTurnDiff(
   }
 }
 
-/** A change of the mode alone is none. A file that git was too slow for has changed all the same. */
+/** A change of only the file's mode doesn't count. A file that git was too slow for does. */
 function readDiff(
   rel: string,
   status: FileDiff["status"],
@@ -151,7 +151,7 @@ async function statusOf(git: Git, root: string): Promise<{ head: string; paths: 
     git.output(root, [NO_LOCKS, ...HEED_NO_MARKS, ...args, ...PATHSPEC], { onlyLooks: true });
   const [status, index] = await Promise.all([
     look("status", ...form, "--ignore-submodules=all"),
-    // In a large repository the list alone would take a quarter of the time.
+    // Only read if files may be marked: in a large repository it would take a quarter of the time.
     mayAssumeUnchanged(root).then((may) => (may ? look("ls-files", "-v", "-z") : "")),
   ]);
   const entries = status.split("\0");
@@ -161,7 +161,7 @@ async function statusOf(git: Git, root: string): Promise<{ head: string; paths: 
   return { head, paths: [...paths.filter((path) => !path.endsWith("/")), ...assumed] };
 }
 
-/** None when the starting commit is gone. Without one, all that is committed by now is new. */
+/** What commits have changed since `base`. Nothing if that commit is gone, and all files without one. */
 async function committedPaths(git: Git, root: string, base: string, head: string): Promise<string[]> {
   const form = ["-r", "--name-only", "-z"];
   const args = base ? ["diff-tree", ...form, base, head] : ["ls-tree", ...form, head];

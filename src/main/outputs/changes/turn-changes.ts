@@ -39,7 +39,7 @@ import { rememberOutside } from "./repositories.ts";
 import { sha1 } from "./snapshot.ts";
 
 const MAX_PROMPT_CHARS = 120;
-/** Less than an agent needs to think of a file that it wants to change. */
+/** How long git waits after a message was sent. An agent's first edit takes longer. */
 const HEAD_START_MS = 30;
 const MOVED = { ok: false, moved: true } as const;
 
@@ -60,10 +60,10 @@ export function createTurnChanges(needs: Needs) {
     snapshotWithin(needs, folderOf(turn), { at, outside: outside.get(turn.address.chatId) ?? [] });
 
   async function snapshot(turn: Turn): Promise<TurnSnapshot | null> {
-    // A turn that was asked for begins now. Only one that its CLI began by itself may have changed files already.
+    // Only a turn that its CLI began by itself may have changed files already. Every other turn begins now.
     const left = turn.request.adopt ? await leftFiles.of(turn.errands) : null;
     if (left) return left;
-    // First the message goes to the agent, and its first words come, if it has some ready.
+    // Git waits, so that it holds up neither the message nor the first words of a quick answer.
     await setTimeout(HEAD_START_MS);
     return snapshotFor(turn, turn.startedAt);
   }

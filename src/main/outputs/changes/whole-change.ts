@@ -14,7 +14,7 @@ const MAX_FILES = 500;
 const MAX_BYTES = 32 * 1024 * 1024;
 
 export interface ChangedRepository extends RepoRoot {
-  /** It lies beside the chat's folder. */
+  /** Whether the repository lies beside the chat's folder. */
   outside: boolean;
   files: FileDiff[];
   /** Changed files that were not read. */
@@ -39,7 +39,7 @@ export async function wholeChange(
   async function read(tree: RepoRoot, outside: boolean): Promise<ChangedRepository[]> {
     const { path } = tree;
     let [count, bytes, more] = [0, 0, 0];
-    /** Each folder's repository. Each look at the disk blocks, and there may be tens of thousands of files. */
+    /** Each folder's repository. A look at the disk blocks, and there may be tens of thousands of files. */
     const roots = new Map<string, string>();
     function isRead(rel: string): boolean {
       const file = join(path, rel);

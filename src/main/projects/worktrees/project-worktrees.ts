@@ -69,11 +69,11 @@ export async function createProjectWorktree(
   if (!wanted) return { ok: false, error: "That name has no letters or digits in it. Try another." };
   const made = await makeWorktree(parts, repoPath, { wanted, takenSlugs, words: ROW_WORDS });
   if (!made.ok) return made;
-  // With the name that was taken, the list would show two rows that are told apart by nothing.
+  // If the name was taken, the row is named as its branch, or two rows would have the same name.
   return { ...made, name: made.branchSlug === wanted ? name : made.branchSlug, isWorktree: true };
 }
 
-/** Two that were made at once would both find the same name free, and end as one. */
+/** Makes one at a time, since two at once would both find the same name free. */
 export function makeWorktree(
   parts: WorktreeParts,
   folder: string,

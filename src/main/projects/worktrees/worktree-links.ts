@@ -26,7 +26,7 @@ export async function planWorktreeRepair(git: Git, source: string, folders: stri
 
   return async function repairWorktrees(place: string): Promise<void> {
     const now = (path: string) => rewriteRootPath(path, source, place);
-    // One that fails must not leave the others broken, least of all when a move is taken back.
+    // A link that can't be mended must not leave the others broken, least of all when a move is undone.
     const outcomes = await Promise.allSettled(
       [...records].map(([worktree, record]) => link(git, now(worktree), now(record))),
     );
@@ -35,9 +35,9 @@ export async function planWorktreeRepair(git: Git, source: string, folders: stri
 }
 
 /**
- * A project's folder that was renamed outside the app took its worktrees along, and both ends of each link still name
- * the old place. They are mended, and the worktree's present folder is answered. One that is not such stays as it was
- * given.
+ * Mends a worktree's link after its project's folder was renamed outside the app. The worktree went along,
+ * and both ends of the link still name the old place. Answers the worktree's present folder, or the given one
+ * if this is not the case.
  */
 export async function followRenamedProject(git: Git, project: string, worktree: string): Promise<string> {
   const end = worktree.lastIndexOf(`${sep}${WORKTREE_DIR_NAME}${sep}`);

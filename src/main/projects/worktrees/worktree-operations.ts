@@ -15,7 +15,10 @@ import { followRenamedProject } from "./worktree-links.ts";
 export function registerWorktreeOperations(registry: PageRegistry, parts: WorktreeParts): void {
   const { git } = parts;
   const { members } = zpAgent;
-  /** A repository's hook may take minutes, and the page that asked can be closed by then. */
+  /**
+   * The rows that no page has in its list yet. Making one may take minutes, because of a repository's hook,
+   * and the page that asked may be gone by then.
+   */
   const unlisted = new Set<Promise<{ repoPath: string; made: MadeRow }>>();
 
   registry.handle(members.createProjectWorktree, async ({ page }, request) => {

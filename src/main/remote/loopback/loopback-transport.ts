@@ -17,7 +17,7 @@ import { RemoteRefusal } from "../refusal.ts";
 import { createPairing, type PhoneSession } from "./pairing.ts";
 
 const LONGEST_BODY = 32_768;
-/** A page in a tab that nobody looks at asks once a minute. */
+/** How long pages are told that sharing has ended. A tab that nobody looks at asks only once a minute. */
 const FAREWELL_MS = 65_000;
 
 /** What the page is made of, as the build leaves it. */
@@ -54,7 +54,7 @@ export interface LoopbackTransport {
   pairing(): Pick<RemotePairing, "url">;
   /** Makes a new link, and ends the one before. */
   renew(): void;
-  /** For a minute more it tells the pages that are open that sharing has ended, and nothing else. */
+  /** Ends the service. For a minute more it tells open pages that sharing has ended, and nothing else. */
   close(): void;
 }
 
@@ -88,12 +88,12 @@ export async function openLoopbackTransport(parts: LoopbackParts): Promise<Loopb
         response.writeHead(200, { ...HEADERS, "content-type": "font/woff2" }).end(content);
       } else if (file) {
         const written = await readFile(join(parts.pagesFolder, file.file), "utf8");
-        // The page can't know what it is served by.
+        // The page can't know which kind of computer serves it.
         const content = written.replaceAll(/\b(your|the) Mac\b/g, `$1 ${computer}`);
         response.writeHead(200, { ...HEADERS, "content-type": file.type }).end(content);
       } else send(response, await route(request, pathname, searchParams));
     } catch (fault) {
-      // Whatever still waited when sharing ended has failed of that.
+      // A request that still waited when sharing ended has failed because of that.
       const error = ended.aborted ? sessionEnded() : fault;
       const known = error instanceof RemoteRefusal;
       const message = known

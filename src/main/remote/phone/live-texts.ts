@@ -33,9 +33,9 @@ export interface LiveDelta {
   chatId: string;
   activity: string;
   seq: number;
-  /** Belongs after what the phone has. */
+  /** To be added after the text that the phone has. */
   append?: string;
-  /** With `text`, which replaces it all. */
+  /** `text` replaces all that the phone has. */
   reset?: true;
   text?: string;
   /** The turn is over. */
@@ -72,7 +72,7 @@ export function createLiveTexts() {
       return row ? { text: textFrom(row, row.saved), activity: row.activity } : null;
     },
 
-    /** For a phone that is given the chat's saved messages now. Its first delta is the whole text since. */
+    /** Called when a phone is given the saved messages. Its first delta is the whole text since those. */
     follow: (chatId: string): Follower => ({ chatId, from: rows.get(chatId)?.saved ?? 0, at: -1, shown: "" }),
 
     /** What has changed for the follower. The caller forgets the end with `endSeen` when all of them have heard it. */
@@ -83,6 +83,7 @@ export function createLiveTexts() {
       const text = textFrom(row, follower.from);
       const at = firstPlace(row, follower.from);
       // Cleaning may have changed earlier words, and a burst may have pushed out some that were never sent.
+      // Then the phone gets the whole text again.
       const gone = at - follower.at;
       const known = follower.shown.slice(Math.max(0, gone));
       const continues = !row.ended && gone >= 0 && gone <= follower.shown.length && text.startsWith(known);
@@ -125,7 +126,7 @@ function take(row: LiveRow, event: ChatEvent): void {
 function takeMessage(row: LiveRow, { role, kind }: ChatMessage): void {
   if (role !== "assistant") return;
   row.activity = ACTIVITIES[kind] ?? row.activity;
-  // The whole block is in this message, so whoever reads the chat anew has its words already.
+  // This message holds all words so far, so a phone that reads the saved chat now has them already.
   if (kind === "text") row.saved = row.start + row.text.length;
 }
 

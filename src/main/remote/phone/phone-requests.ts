@@ -52,7 +52,7 @@ export interface PhoneRequestParts {
   ended: AbortSignal;
 }
 
-/** What runs a command once it has been admitted. */
+/** A command that was checked and may run. */
 interface Admitted {
   operation: "send" | "stop" | "edit" | "create";
   /** The chat that is answering until the command has finished. */
@@ -102,7 +102,7 @@ export function createPhoneRequests(parts: PhoneRequestParts) {
     const row = listed.find(({ id }) => id === chatId);
     const opened = row ? await openChat(chatId) : null;
     const chat = opened && publicChat(opened, limit);
-    // Its last words would pass for the answer.
+    // Without this, the last words of an answer that was cut off would pass for the whole answer.
     if (row && endsCutOff(row)) chat?.messages.push({ role: "assistant", kind: "error", text: CUT_OFF });
     const places = placesOf(project);
     return {

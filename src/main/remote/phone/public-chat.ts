@@ -35,7 +35,7 @@ export function chatFacts(chat: Chat) {
   return { ...facts, category: chatCategory(chat), worktreeId, workspaceId: worktreeId };
 }
 
-/** The words that a failure cut off are saved after it. */
+/** Puts each turn in order: when a failure cuts an answer off, its words are saved after the failure. */
 function asItHappened(messages: readonly ChatMessage[]): ChatMessage[] {
   const turns: ChatMessage[][] = [];
   for (const message of messages) {

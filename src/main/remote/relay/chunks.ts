@@ -7,7 +7,7 @@ const MOST_PIECES = 64;
 const MOST_PARTIAL = 50;
 const LONGEST_PIECE = 32_768;
 
-/** The bodies to send for one: itself, or its pieces in order. */
+/** What to send for a body: the body itself, or its pieces in order. */
 export function piecesOf(body: object): object[] {
   const text = JSON.stringify(body);
   if (text.length <= CHUNK_CHARS) return [body];
@@ -27,7 +27,7 @@ export function createAssembler() {
   const partial = new Map<string, { count: number; pieces: Map<number, string> }>();
 
   return {
-    /** The whole body with its last piece; until then, and for one that can't be read, null. */
+    /** The whole body, once its last piece is there. Null before that, and for one that can't be read. */
     add(from: string, { chunk, index, count, data }: Fields): Fields | null {
       const key = JSON.stringify([from, textOf(chunk)]);
       const body = partial.get(key) ?? { count: Number(count) || 0, pieces: new Map<number, string>() };

@@ -65,7 +65,7 @@ interface Waiting {
 export interface RelayTransport {
   status(): Partial<RemoteStatus>;
   readonly link: RemoteLink;
-  /** A running turn has written something. */
+  /** Called when a running turn has written something. */
   chatHasNews(chatId: string): void;
   approve(browserId: string, allow: boolean, name: string): void;
   revoke(browserId: string): void;
@@ -76,7 +76,7 @@ export function createRelayTransport(parts: RelayTransportParts): RelayTransport
   const { requests, live, removed, clock, track } = parts;
   const phones = new Map<string, Phone>();
   const waiting = new Map<string, Waiting>();
-  /** Made while the relay could not be reached. */
+  /** The user's decisions that were made while the relay could not be reached. */
   const decisions = new Map<string, Waiting & { allow: boolean }>();
   /** Results for browsers that had no connection when they came. */
   const missed = new Map<string, Result[]>();
@@ -90,7 +90,7 @@ export function createRelayTransport(parts: RelayTransportParts): RelayTransport
 
   link.opened.listen(() => {
     linkError = "";
-    // Before anything else, or a phone that was removed meanwhile could still come in.
+    // Removed phones are told first, or one could still come in.
     for (const browserId of removed.list()) link.send({ action: "revoke", browserId });
     for (const [browserId, decision] of decisions) decide(browserId, decision);
     decisions.clear();
@@ -113,7 +113,7 @@ export function createRelayTransport(parts: RelayTransportParts): RelayTransport
 
   function takeApprovals(list: Fields[]): void {
     const known = list.filter(({ browserId }) => typeof browserId === "string");
-    // The relay has let them go, so nothing is left to be remembered here.
+    // Removed phones that are not in the relay's list any more can be forgotten here too.
     removed.confirm(known.map(({ browserId }) => String(browserId)));
     approved = known
       .filter(({ browserId }) => !removed.has(String(browserId)))
@@ -203,14 +203,14 @@ export function createRelayTransport(parts: RelayTransportParts): RelayTransport
       const { duplicate } = await requests.command(browserId, body, tell);
       reply(from, { type: "ack", requestId });
       const outcome = requests.outcomeOf(browserId, textOf(requestId));
-      // The connection may have dropped with the first one on its way.
+      // The first result may have been lost with its connection.
       if (duplicate && outcome?.result && !heard.has(requestId)) tell(outcome.result);
     } catch (error) {
       reply(from, { type: "refused", requestId, error: sentenceOf(error, commandFailed(parts.computer)) });
     }
   }
 
-  /** False when some of it wasn't written. */
+  /** False when a part of the body could not be sent. */
   function reply(to: string, body: object): boolean {
     const id = "requestId" in body && body.requestId ? { id: body.requestId } : {};
     return piecesOf(body).every((piece) => link.send({ action: "relay", to, ...id, body: piece }));

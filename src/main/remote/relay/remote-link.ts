@@ -13,7 +13,7 @@ export const REFRESH_MS = 110 * 60_000;
 export const REFRESH_DEADLINE_MS = 118 * 60_000;
 const REFRESH_RETRY_MS = 5000;
 export const BACKOFF_MS = [1000, 2000, 4000, 8000, 16_000, 30_000];
-/** A connection that lost its network says nothing of it: only a missing answer tells. */
+/** How often the connection is tested: only a missing answer tells that it has lost its network. */
 const PROBE_MS = 30_000;
 
 export interface Ticket {
@@ -22,7 +22,7 @@ export interface Ticket {
 }
 
 export interface RemoteLinkParts {
-  /** Asked before every connection, with an end of its own. */
+  /** Asked before every connection, and has its own time limit. */
   ticket(): Promise<Ticket>;
   /** The socket gives up by itself when nobody answers. */
   connect(url: string): WebSocket;
@@ -35,7 +35,7 @@ export interface RemoteLinkParts {
 /** A JSON record with an `action`. */
 export type RemoteFrame = { action: string } & Record<string, unknown>;
 
-/** From a start to its stop. */
+/** The time from a start of the link to its stop. */
 interface Run {
   everOpen: boolean;
   /** Tries since the last connection. */
@@ -51,7 +51,7 @@ export class RemoteLink {
   readonly refused = new Signal<[Error]>();
 
   readonly #parts: RemoteLinkParts;
-  /** Its timers end with it. */
+  /** The present connection. The timers end with it. */
   #socket: WebSocket | null = null;
   #timers: CancelTimer[] = [];
   #run: Run | null = null;
@@ -78,7 +78,7 @@ export class RemoteLink {
     socket?.close(1000, "stop");
   }
 
-  /** False when it wasn't written. */
+  /** False when the frame wasn't sent. */
   send(frame: RemoteFrame): boolean {
     if (!this.open) return false;
     this.#socket!.send(JSON.stringify(frame));

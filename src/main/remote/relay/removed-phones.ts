@@ -8,11 +8,11 @@ import type { ReportError } from "../../base/reporting.ts";
 
 export interface RemovedPhones {
   add(browserId: string): void;
-  /** The user has allowed it again. */
+  /** Called when the user has allowed the phone again. */
   forget(browserId: string): void;
   has(browserId: string): boolean;
   list(): string[];
-  /** Takes the browsers that the relay still holds as approved. */
+  /** Forgets the removed phones that are not among those that the relay still approves. */
   confirm(approved: readonly string[]): void;
 }
 

@@ -11,7 +11,7 @@ test("the log keeps three files of bounded size", async (t) => {
   const folder = join(scratch, "logs");
   const clock = turnedClock();
   const log = openDiagnosticLog({ folder, clock, mostFileBytes: 1000 });
-  // A file is in the way, so no folder can be made.
+  // A file stands in place of the folder, so that none can be made.
   writeFileSync(folder, "");
   log.write("lost");
   log.write("too long", { text: "x".repeat(20_000) });

@@ -85,7 +85,7 @@ export function createDiagnostics({ desktop, clock, logDir, surroundings }: Diag
     window.onClosed(note("closed"));
   }
 
-  /** Only of a page that somebody can see: to wake the others for it would cost power all day. */
+  /** Asks a page how it is. Only for pages in use: waking the others for this would cost power all day. */
   async function probe(watched: Watched): Promise<void> {
     const startedAt = clock.now();
     const own = { startedAt, isReported: false };
@@ -111,7 +111,7 @@ export function createDiagnostics({ desktop, clock, logDir, surroundings }: Diag
     lastTick = now;
     if (!isAsleep && lagMs > LATE_MS) log.write("main-loop-delay", { lagMs });
     const shown = new Set(windows.all().flatMap((window) => (window.isFocused() ? window.views() : [])));
-    // While nobody looks, there is nothing to tell that would be worth waking the disk.
+    // While the user is in another app, nothing to tell would be worth waking the disk.
     if (shown.size > 0 && now - lastHeartbeat >= HEARTBEAT_MS) {
       lastHeartbeat = now;
       snapshot("heartbeat");

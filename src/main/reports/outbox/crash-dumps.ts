@@ -39,7 +39,7 @@ export async function importCrashDumps(
   for (const { path } of fresh) {
     const content = await readFile(path).catch(() => Buffer.alloc(0));
     const about = crashMetadata(content);
-    // A damaged dump stays on this computer, and so does one of an earlier time that was copied here.
+    // A damaged dump stays on this computer, and so does an old one that was copied here later.
     if (!about || (about.occurredAt && Date.parse(about.occurredAt) < notBefore)) continue;
     count += 1;
     outbox.capture(
@@ -48,7 +48,7 @@ export async function importCrashDumps(
         severity: "fatal",
         name: "NativeProcessCrash",
         message: "The browser that draws the app's window recorded the crash of one of its processes.",
-        // No two crashes are repeats of one: each has a dump of its own.
+        // The stack names the dump, so that no crash counts as a repeat of another.
         stack: `crashpad minidump ${createHash("sha256").update(content).digest("hex").slice(0, 16)}`,
         details: { recoveredAfterLaunch: true, executable: about.executable.split(/[\\/]/).at(-1) },
         ...(about.occurredAt && { occurredAt: about.occurredAt }),

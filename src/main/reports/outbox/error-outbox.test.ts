@@ -24,7 +24,7 @@ function open(t: TestContext, folder = join(scratchFolder(t), "outbox")) {
   const state = { isShared: true, isUp: true, counted: 0 };
   const uploaded: StoredReport[] = [];
   const signals: AbortSignal[] = [];
-  /** Set by a test, it holds up every upload. */
+  /** Holds up every upload while a test has set it. */
   const hold: { until?: Promise<unknown> } = {};
   const launch = () =>
     createErrorOutbox({
@@ -202,7 +202,7 @@ test("a crash from before the user shared stays here, also when the disk was ful
 
 /** A real disk of that size; undefined where this user may not mount one. */
 function fullDisk(t: TestContext, bytes: number) {
-  // Before the folder goes, which is told to go next.
+  // Registered first, since the disk has to be unmounted before its folder is removed.
   t.after(() => spawnSync("umount", [folder]));
   const folder = scratchFolder(t);
   if (spawnSync("mount", ["-t", "tmpfs", "-o", `size=${bytes}`, "tmpfs", folder]).status !== 0)

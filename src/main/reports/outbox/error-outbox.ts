@@ -68,7 +68,7 @@ interface Entry {
   bytes: number;
   attempts: number;
   nextAttemptAt: number;
-  /** Since the file was written. */
+  /** How often the error has come again since the report's file was written. */
   repeats: number;
   lastOccurredAt: string;
 }
@@ -78,7 +78,7 @@ export interface ErrorOutbox extends ErrorReporter {
   breadcrumb(event: string, data: Fields): void;
   /** Sends what is due. One pass runs at a time. */
   flush(): Promise<void>;
-  /** Follows the user's switch, which says the new value by now. */
+  /** Called after the user has changed the switch for sharing reports, so `isShared` tells the new value. */
   sharingChanged(isShared: boolean): Promise<void>;
   /** Resolves when all that was captured is on the disk. */
   settled(): Promise<unknown>;
@@ -103,7 +103,7 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
   const fileOf = (id: string) => join(folder, `${id}.json`);
   const dumpOf = (id: string) => join(folder, `${id}.dmp`);
 
-  /** One after another, so that no two touch a file at once. A full disk costs the report and no more. */
+  /** Runs steps one after another, so that no two touch a file at once. A full disk costs only the report. */
   function inTurn(step: () => Promise<unknown>): Promise<unknown> {
     work = work.then(step).catch(() => {});
     return work;
@@ -203,7 +203,7 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
     }
   }
 
-  /** Nothing, when the report was dropped while its write waited. */
+  /** Writes a report, unless it was dropped while its write waited. */
   async function write(entry: Entry | undefined, report: StoredReport): Promise<void> {
     if (!entry || !isShared()) return;
     const { id, createdAt, attempts, nextAttemptAt } = entry;
@@ -214,7 +214,7 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
     entry.bytes = Buffer.byteLength(text) + (dump?.size ?? 0);
   }
 
-  /** Learns what the last run left. Whatever belongs to no report that can be read goes, dumps above all. */
+  /** Reads the reports of the last run. Files without a readable report are deleted, dumps above all. */
   function open(): Promise<void> {
     opened ??= readFolder().catch(() => {});
     return opened;
@@ -275,7 +275,7 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
     return flushing;
   }
 
-  /** A report that comes meanwhile goes in the same pass: nothing else would send it for an hour. */
+  /** Also sends reports that come in the meantime, which would otherwise wait for an hour. */
   async function sendDue(): Promise<void> {
     for (;;) {
       // The next report may still be on its way to the disk.
@@ -287,7 +287,7 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
     }
   }
 
-  /** With its repeats, which are then no longer the entry's to count. */
+  /** The stored report with its repeats added. The entry then counts anew. */
   async function read(entry: Entry): Promise<StoredReport | null> {
     const text = await readFile(fileOf(entry.id), "utf8").catch(() => "");
     const { report } = fieldsOf(parseJson(text));
@@ -312,11 +312,11 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
     if (!isShared()) return;
     uploading = new AbortController();
     const { signal } = uploading;
-    // It may be in a step that can't be ended, such as a sign-in's renewal, and a quit doesn't wait for that.
+    // The upload may be in a step that can't be ended, such as a session's renewal. A quit doesn't wait.
     const aborted = new Promise<never>((_, reject) => {
       signal.addEventListener("abort", () => reject(signal.reason));
     });
-    // Closing came while the file was read. The report is written again, with the repeats that were just counted in.
+    // If the outbox was closed during that read, the report is only written again, with its repeats.
     if (isClosed) uploading.abort();
     try {
       await Promise.race([aborted, parts.upload(report, report.hasMinidump ? dumpOf(id) : null, signal)]);
@@ -345,7 +345,8 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
       breadcrumbs = [...breadcrumbs, crumb].slice(-MOST_BREADCRUMBS);
     },
     async sharingChanged(isNowShared) {
-      // What crashed before the user said yes stays here, also when a full disk doesn't take the moment of the yes.
+      // Crashes from before the user's yes are never sent. While sharing is off the time lies in the far
+      // future, so that this holds even if a full disk doesn't take the time of the yes.
       const notBefore = isNowShared ? clock.now() : Number.MAX_SAFE_INTEGER;
       if (!isNowShared) {
         uploading?.abort();
@@ -367,13 +368,13 @@ export function createErrorOutbox(parts: ErrorOutboxParts): ErrorOutbox {
       isClosed = true;
       cancelFlush?.();
       uploading?.abort();
-      // A report whose sending this ends is written once more, with its next time.
+      // If this ends an upload, its report is written once more, with the time of the next try.
       await flushing;
       await inTurn(saveRepeats);
     },
   };
 
-  /** Without a stack the message stands for it; otherwise a file's name in it would make two errors of one. */
+  /** The message counts only without a stack, since a file's name in it would make two errors of one. */
   function fingerprintOf(report: Fields): string {
     const stack = normalizeStack(textOf(report.stack) || textOf(report.message));
     const source = textOf(report.source).slice(0, 80) || "unknown";

@@ -22,7 +22,7 @@ export interface CheckNeeds {
 export interface Checks {
   /** Never rejects. */
   run(): Promise<UpdateInfo>;
-  /** For events that come in clusters, such as a wake and the unlocking after it. */
+  /** Checks, unless that was done just now. Events come in clusters, such as a wake and the unlocking. */
   runWhenDue(): void;
   newest(): Release | null;
 }

@@ -25,7 +25,7 @@ export function feedFrom(env: Environment, arch: string = process.arch): Feed | 
   return addresses.length > 0 && publicKey ? { addresses, publicKey } : null;
 }
 
-/** Installed versions know the plain name only, so the newer processors keep it. */
+/** The manifest's name for a processor. Installed versions know only the plain name, which stays arm64's. */
 function manifestFileForArch(arch: string): string {
   return arch === "x64" ? "latest-intel.json" : "latest.json";
 }
@@ -67,7 +67,7 @@ async function fetchJson(address: string): Promise<unknown> {
   }
 }
 
-/** An answer from a cache would lead through old releases one at a time. */
+/** Adds a random part, since an answer from a cache would lead through old releases one at a time. */
 function freshManifestUrl(address: string): string {
   const url = new URL(address);
   url.searchParams.set("_zp_update_check", `${Date.now()}-${randomBytes(6).toString("hex")}`);

@@ -7,7 +7,7 @@ import { attempt } from "../../base/thrown.ts";
 /** What a check found when the feed could be read; it need not be newer than the running version. */
 export type Release = Extract<UpdateInfo, { dmg: string }>;
 
-/** It also becomes part of a file name, so nothing else may stand in it. */
+/** Only digits and dots, since a version also becomes part of a file name. */
 const VERSION = /^\d{1,9}\.\d{1,9}\.\d{1,9}$/;
 
 /** The publisher's Ed25519 key, as a PEM block or as the one line between its markers. */
@@ -48,7 +48,7 @@ export function updateInfoFromManifest(sent: unknown, current: string, publicKey
   };
 }
 
-/** A key that can't be read has signed nothing. */
+/** Whether the key has signed the message. False for a key that can't be read. */
 function isSigned(message: string, signature: string, publicKey: string): boolean {
   const signed = Buffer.from(signature, "base64");
   return attempt(() => verify(null, Buffer.from(message), readPublicKey(publicKey), signed)) ?? false;

@@ -35,7 +35,7 @@ interface ResumeRecord {
   total: number;
 }
 
-/** Trying again can't help. */
+/** The download gave the wrong file, so trying again can't help. */
 export class WrongFile extends Error {}
 
 /** Answers the path of the image, whose hash is the signed one. Rejects with the last failure. */
@@ -80,7 +80,7 @@ async function fillAndVerify(release: Release, image: string, parts: DownloadPar
   return received;
 }
 
-/** Anything else is another file: another host's, one that was published again, or the account's own release. */
+/** Whether the bytes on disk are part of this very file. Another host's, or a new one, starts over. */
 function canResume(known: ResumeRecord | null, { dmg, sha256 }: Release, bytes: number): boolean {
   if (!known || bytes === 0 || known.url !== dmg || known.sha256 !== sha256) return false;
   return known.total === 0 || bytes <= known.total;
@@ -131,7 +131,7 @@ async function downloadAttempt(
 
 interface Answer {
   response: IncomingMessage;
-  /** What the connection failed of, after the answer had begun. */
+  /** Why the connection failed after the answer had begun, if it did. */
   failed(): Error | undefined;
 }
 

@@ -1,4 +1,4 @@
-/** Leaves the app to the install script, which waits for its end, puts the new one in its place and opens it. */
+/** Starts the install script, which waits for the app's end, puts the new one in its place and opens it. */
 import { spawn } from "node:child_process";
 import { realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -13,11 +13,11 @@ export interface HandOver {
   /** The app's own folder, such as "/Applications/Tamsel.app". */
   bundle: string;
   env: Environment;
-  /** The process whose end it waits for. */
+  /** The process whose end the script waits for. */
   pid?: number;
 }
 
-/** Rejects when the script doesn't start. Its answer takes the order back, for an app that stays open. */
+/** Rejects when the script doesn't start. Answers a function that stops it, for an app that stays open. */
 export async function installAndRelaunch({ image, bundle, env, pid = process.pid }: HandOver) {
   // Beside the image, in the app's own data: agents in a sandbox may write to the temporary folder.
   const script = join(dirname(image), "install.sh");

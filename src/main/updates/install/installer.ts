@@ -117,7 +117,7 @@ export function createInstaller(host: Host, { isWorking, isDictating }: Installe
     settings.writeSettings({ analyticsPendingUpdate: { from: app.version, to: version } });
     analytics.track("app_update_install_started", { version_to: version });
     const takeBack = await installAndRelaunch({ image, bundle, env });
-    // The release's notes were offered before, so the new version opens without them.
+    // The user has been offered this release's notes already, so the new version doesn't show them.
     flags.writeLastSeenVersion(version);
     clock.after(QUIT_AFTER_MS, () => {
       quit.quitWithoutAsking();

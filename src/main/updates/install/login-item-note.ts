@@ -9,12 +9,12 @@ type App = Pick<DesktopApp, "isPackaged" | "opensAtLogin" | "setOpensAtLogin">;
 
 const noteIn = (dataDir: string) => join(dataDir, "pending-loginitem.json");
 
-/** For the last moment before an update. */
+/** Called right before an update. */
 export async function noteLoginItem(app: App, dataDir: string): Promise<void> {
   if (app.isPackaged) writeWhole(noteIn(dataDir), JSON.stringify({ openAtLogin: await app.opensAtLogin() }));
 }
 
-/** For the first start after it. */
+/** Called at each start. After an update, it sets again whether the app opens at login. */
 export async function restoreLoginItem(app: App, dataDir: string): Promise<void> {
   if (!app.isPackaged) return;
   const found = readJsonFile(noteIn(dataDir));

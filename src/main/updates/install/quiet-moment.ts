@@ -1,4 +1,7 @@
-/** A restart must not cut into anything, and words that were just dictated are still on their way into another app. */
+/**
+ * Waits for a moment in which a restart cuts nothing off. It has to last, because words that were just
+ * dictated are still on their way into another app.
+ */
 import { type Clock, sleep } from "../../base/clock.ts";
 
 const AUTO_INSTALL_IDLE_GRACE_MS = 5000;

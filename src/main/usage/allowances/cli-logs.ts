@@ -8,16 +8,16 @@ import { EMAIL_RE, nothingBut, type Reading } from "./usage-window.ts";
 
 const TAIL_BYTES = 256 * 1024;
 const CODEX_LOGS_TRIED = 12;
-/** agy names its account a second after it starts, so its newest run may not have done so yet. */
+/** How many logs are searched. agy names its account a second after it starts, so the newest may lack it. */
 const AGY_LOGS_TRIED = 10;
 
-/** Every token count that Codex logs carries its limits. */
+/** Codex's limits, which stand in its logs with every token count. */
 export async function readCodexRateLimits(sessionsDir: string, now: number): Promise<Reading> {
   const logs = (await rolloutsIn(sessionsDir, 0)).sort((one, other) => other.at - one.at);
   for (const { file, at } of logs.slice(0, CODEX_LOGS_TRIED)) {
     const found = rateLimitsFromTail(await tailOf(file));
     if (!found) continue;
-    // The figure of a window that has reset since would overstate what it holds now.
+    // Windows that have reset since are left out, because their figures would be too high.
     const windows = found.windows.filter(({ resetsAt }) => resetsAt === 0 || resetsAt > now);
     const reset = "Codex's limits have reset since its last message. Send a Codex message to see them again.";
     return { windows, plan: found.plan, at, error: windows.length > 0 ? "" : reset };
@@ -47,7 +47,7 @@ async function rolloutsIn(dir: string, depth: number): Promise<{ file: string; a
   return found.flat();
 }
 
-/** agy has no status command. Empty when no recent run names an account. */
+/** The account that agy's logs name, since it has no status command. Empty when no recent run names one. */
 export async function readAgyAccount(home: string): Promise<string> {
   const dir = join(home, ".gemini", "antigravity-cli", "log");
   const names = (await readdir(dir).catch(() => [])).filter((name) => /^cli-.*\.log$/.test(name));

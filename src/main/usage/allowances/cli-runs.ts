@@ -34,7 +34,7 @@ export interface RunParts {
   clock: Clock;
   /** An empty folder of the app's own. A CLI obeys the settings that it finds where it starts. */
   cwd: string;
-  /** Hears what a CLI says of a failure, in words that are not for the user. */
+  /** Gets a CLI's own words on a failure, which are not for the user. */
   log: Log;
   /** Ends the runs, at the quit. */
   signal: AbortSignal;

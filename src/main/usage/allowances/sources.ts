@@ -13,7 +13,7 @@ import { EMAIL_RE, nothingBut, type Reading } from "./usage-window.ts";
 export interface Source {
   /** `login` holds only the variables that put the CLI on that login. */
   read(login: Variables): Promise<Reading>;
-  /** It starts no process, and so waits for no other. It also knows of no figures but those that it answers. */
+  /** Starts no process, and so needn't wait its turn. Earlier figures are not kept for such a source. */
   readsSaved?: true;
 }
 
@@ -32,7 +32,7 @@ export function createSources(parts: SourceParts): Sources {
   const readingOf = (report: Report, parse: (record: Fields, now: number) => Reading) =>
     report.ok ? parse(report.record, clock.now()) : nothingBut(report.error);
 
-  /** Only a clear "signed out" asks for a sign-in, so that nobody who is signed in is ever told to. */
+  /** A CLI that tells no usage. Only a login that is clearly signed out is asked to sign in. */
   const withoutFigure = (cli: AgentCli, name: string, product: string): Source => ({
     async read(login) {
       const { loggedIn } = await statusOf(cli, login);
@@ -57,7 +57,7 @@ export function createSources(parts: SourceParts): Sources {
     agy: {
       async read(login) {
         const reading = readingOf(await runCliUsage(parts, "agy", login), parseAgyUsage);
-        // Read second, so that the run that just ended is among the logs.
+        // The account is read second, so that the run that just ended is among the logs.
         return { ...reading, account: await readAgyAccount(login.HOME || home) };
       },
     },

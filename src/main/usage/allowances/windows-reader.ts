@@ -51,7 +51,7 @@ export function createUsageWindowsReader({ logins, sources, clock, log }: Window
       log(`[usage] ${cli}: ${messageOf(error)}`);
       return nothingBut("Its usage could not be read.");
     });
-    // The address must not blink out while agy's newest runs have not signed in yet.
+    // An empty account keeps the earlier address, as when agy's newest runs have not signed in yet.
     const found = reading.account === undefined ? "" : reading.account || earlier?.account;
     const account = found || (EMAIL_RE.test(profile.account) ? profile.account : "");
     const row = { cli, id, label, plan: "", at, ...reading, account };
@@ -71,7 +71,7 @@ export function createUsageWindowsReader({ logins, sources, clock, log }: Window
   };
 }
 
-/** Lets so many pieces of work run at once, and the others in their order. */
+/** Lets `places` pieces of work run at once. The others wait in their order. */
 function createTurnstile(places: number) {
   const waiting: (() => void)[] = [];
   let free = places;

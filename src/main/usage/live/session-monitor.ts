@@ -15,7 +15,7 @@ export interface MonitorOptions {
   cwd: string;
   /** Only Claude Code and Codex are followed. For another CLI the monitor never reports. */
   cli: string;
-  /** With the login's variables: each login keeps its logs in a folder of its own. */
+  /** The agent's variables. Those of its login say where that keeps its logs. */
   env: Environment;
   clock: Clock;
 }

@@ -16,7 +16,7 @@ function emptyUsage(): SessionUsage {
 
 export class ClaudeUsageReader {
   readonly #follower: JsonlFollower;
-  /** Claude writes a row for each block of a message, and the message's usage on every one. */
+  /** The messages counted so far. Claude repeats a message's usage on the row of each of its blocks. */
   readonly #seen = new Set<string>();
   readonly #usage = emptyUsage();
 
@@ -65,7 +65,7 @@ export class CodexUsageReader {
     return structuredClone(this.#usage);
   }
 
-  /** True once for each look that found a turn's end. */
+  /** Whether a turn has ended since the last call. */
   takeTurnEnded(): boolean {
     const ended = this.#turnEnded;
     this.#turnEnded = false;

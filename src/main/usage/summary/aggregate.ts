@@ -88,7 +88,7 @@ function countOf(rows: readonly UsageRow[] = []) {
   return count;
 }
 
-/** It steps by the calendar, so that a day of 23 or 25 hours is one day. */
+/** Goes back by the calendar, so that a day of 23 or 25 hours is one day. */
 function dailyOf(rows: readonly UsageRow[], now: number): AgentUsageSummary["daily"] {
   const recent = rows.filter(({ at }) => at > now - (HEATMAP_DAYS + 1) * DAY_MS);
   const byDay = Map.groupBy(recent, ({ at }) => dayKey(new Date(at)));

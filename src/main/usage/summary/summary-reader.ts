@@ -10,7 +10,7 @@ import type { Question } from "./usage-worker.ts";
 
 /** A disk that hangs must not hold every later question up for good. */
 const ANSWER_LIMIT_MS = 120_000;
-/** A thread takes ten megabytes and what it has read, and the next is there in no time. */
+/** The thread ends after so long without a question. It takes ten megabytes or more, and starts quickly. */
 const REST_MS = 15_000;
 
 /** What was read is kept in the given file for the next start. */

@@ -20,7 +20,7 @@ export interface UsageRow {
   input: number;
   output: number;
   durationMs: number;
-  /** A review costs tokens, and is no turn. */
+  /** Whether the row is a review, which costs tokens but is no turn. */
   review: boolean;
   modelLabel: string;
   modelChoiceId: string;
@@ -41,9 +41,9 @@ export interface ChatFolder {
 /** The latest time that a date can stand for. */
 const LAST_TIME = 8.64e15;
 
-/** To be raised whenever the rows of an unchanged chat become others, or what was kept would stay wrong. */
+/** Raise it whenever the same chat gives other rows than before, or the kept ones would stay wrong. */
 const KEPT_VERSION = 1;
-/** So much is read again in a moment, and writing after every turn would cost more. */
+/** Rows are kept only after so much was read. Less is read again quickly, while each write has its cost. */
 const WORTH_KEEPING_BYTES = 4_000_000;
 
 interface ReadChat {
@@ -56,8 +56,8 @@ interface ReadChat {
 type ReadChats = Map<string, ReadChat>;
 
 /**
- * A chat that was not written since the last read costs one look at its file's status. That holds for the next start
- * too, by what is kept in the given file.
+ * Reads the rows of all chats. One that was not written since the last read costs only a look at its file's
+ * status, also after a restart, since the rows are kept in the file `keptIn`.
  */
 export function createRowReader(keptIn: string) {
   const cacheByProject = readKept(keptIn);
@@ -76,7 +76,7 @@ export function createRowReader(keptIn: string) {
       if (known?.mtimeMs === mtimeMs && known.size === size) now.set(name, known);
       else {
         const text = attempt(() => readFileSync(file, "utf8"));
-        // The disk may refuse it for a moment only, so that is not kept.
+        // The disk may refuse the file for a moment only, so the next read tries again.
         if (text === undefined) continue;
         now.set(name, { mtimeMs, size, rows: rowsFromChat(parseJson(text), repoPath) });
         unkeptBytes += size;
@@ -102,7 +102,7 @@ export function createRowReader(keptIn: string) {
     const projects = [...cacheByProject]
       .filter(([repoPath]) => existsSync(repoPath))
       .map(([repoPath, chats]) => [repoPath, [...chats]]);
-    // Without it, the next start only takes longer.
+    // Without this file, the next start only takes longer.
     attempt(() =>
       writeWhole(keptIn, JSON.stringify({ version: KEPT_VERSION, projects }), { ownerOnly: true }),
     );
@@ -111,7 +111,7 @@ export function createRowReader(keptIn: string) {
   return { read, keep };
 }
 
-/** Empty when it is missing, damaged or from another release. */
+/** The kept rows. Empty when the file is missing, damaged or of another version. */
 function readKept(file: string): Map<string, ReadChats> {
   const { version, projects } = fieldsOf(parseJson(attempt(() => readFileSync(file, "utf8")) ?? ""));
   if (version !== KEPT_VERSION) return new Map();
@@ -152,5 +152,5 @@ function rowFrom(message: Fields, chatId: string, repoPath: string): UsageRow | 
 }
 
 const wordsOf = (value: unknown) => (typeof value === "string" ? value.trim() : "");
-/** A damaged file must never subtract. */
+/** Never below 0, since a damaged file must not subtract. */
 const amountOf = (value: unknown) => Math.max(0, numberOf(value));

@@ -7,7 +7,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { createVoiceLock } from "./voice-lock.ts";
 import { openVoiceprints } from "./voiceprints.ts";
 
-/** Its first sample says whose voice a clip is. The voice 9 makes the program fail, and 8 ends it. */
+/** Plays the voiceprint program. A clip's first sample names its voice. Voice 9 fails, and 8 ends it. */
 const PROGRAM = `#!${process.execPath}
 console.log(JSON.stringify({ ready: true }));
 require("node:readline").createInterface({ input: process.stdin }).on("line", (line) => {

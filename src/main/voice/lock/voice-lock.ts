@@ -15,21 +15,21 @@ import type { Voiceprints } from "./voiceprints.ts";
 
 const SENTENCES = 3;
 const MIN_SECONDS = 2.5;
-/** Less can't be told from any other voice. */
+/** In seconds. In a shorter clip one voice can't be told from another. */
 const SHORTEST_CHECK = 1;
 const CHECK_MS = 4000;
 const TEACH_MS = 180_000;
 const SAME_VOICE = 0.5;
-/** How well a taught sentence has to agree with all three. */
+/** How similar each taught sentence has to be to the average of all three. */
 const SAME_SPEAKER = 0.6;
 const BYTES_PER_SECOND = 16_000 * 2;
 
 export interface VoiceLock {
   status(): VoiceLockStatus;
   prepare(): Promise<void>;
-  /** This and the two that change the lock throw a sentence for the user. */
+  /** `enroll`, `setOn` and `forget` throw a sentence for the user. */
   enroll(clips: unknown): Promise<({ ok: true } & VoiceLockStatus) | (Refusal & { clip?: number })>;
-  /** Answers what is so now: the voice may have been learnt just before. */
+  /** Answers the lock's status, since the voice may have been learnt just before. */
   stopEnrolling(): Answer<VoiceLockStatus>;
   setOn(on: boolean): Answer<VoiceLockStatus>;
   forget(): Answer<VoiceLockStatus>;
@@ -49,7 +49,7 @@ export interface VoiceLockParts {
 export function createVoiceLock({ userDataDir, clock, report, voiceprints, log }: VoiceLockParts): VoiceLock {
   const path = join(userDataDir, "wren-voiceprint.json");
   const file = openStateFile(path, report);
-  /** Counts the times that the user has called learning off. */
+  /** How often the user has called off the learning of a voice. */
   let stops = 0;
 
   function read() {
@@ -153,13 +153,13 @@ export function createVoiceLock({ userDataDir, clock, report, voiceprints, log }
 const secondsOf = (clip: string) => Buffer.byteLength(clip, "base64") / BYTES_PER_SECOND;
 const rounded = (value: number) => Math.round(value * 100) / 100;
 
-/** A loud sentence must not weigh more than a quiet one. */
+/** The average of the prints, in which a loud sentence weighs no more than a quiet one. */
 function averageOf(prints: readonly number[][]): number[] {
   const units = prints.map((print) => print.map((value) => value / lengthOf(print)));
   return units[0]!.map((_, at) => units.reduce((sum, unit) => sum + (unit[at] ?? 0), 0) / units.length);
 }
 
-/** From -1 to 1. Prints of different models have nothing in common. */
+/** How similar two prints are, from -1 to 1. Prints of different models have nothing in common. */
 function similarity(one: readonly number[], other: readonly number[]): number {
   if (one.length !== other.length) return 0;
   return one.reduce((sum, value, at) => sum + value * other[at]!, 0) / (lengthOf(one) * lengthOf(other));

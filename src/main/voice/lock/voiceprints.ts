@@ -62,7 +62,7 @@ export function openVoiceprints({ program, modelsDir, env, os, clock }: Voicepri
     };
     child.on("error", ({ message }) => end(`The voice check could not start: ${message}`));
     child.on("exit", () => end("The voice check stopped."));
-    // A write after its end is told by that end.
+    // A write can fail because the program has ended, which its `exit` event tells.
     child.stdin.on("error", () => {});
     eachLine(child.stdout, (line) => {
       const answer = fieldsOf(parseJson(line));

@@ -27,7 +27,7 @@ const RESULTS = `<ytd-search>${[
   result("abcdefghij3", "x".repeat(300), "9:40"),
 ].join("")}</ytd-search>`;
 
-/** An ad until its button is pressed; then captions come with the sound. */
+/** A video's page. It shows an ad until its button is pressed. Then captions come with the sound. */
 const WATCH = `<title>(3) All about tea - YouTube</title>
 <div id="owner"><div id="channel-name"><a>Tea Talk</a></div></div>
 <div id="movie_player" class="ad-showing"><video class="html5-main-video" src="data:audio/wav;base64,${SOUND}"></video>
@@ -123,7 +123,7 @@ test("a podcast that is talked over again and again comes back to its own volume
   for (let times = 0; times < 3; times++) {
     await ask({ action: "duck", on: true, fadeMs: 50 });
     await until(async () => (await volume()) === 16, "a fifth of its volume");
-    // The next word comes while it is on its way back.
+    // The user speaks again while the volume is still rising.
     await ask({ action: "duck", on: false, fadeMs: 3000 });
     await until(async () => (await volume()) > 20, "it comes back");
   }

@@ -31,7 +31,7 @@ const NO_ANSWER = "The video page did not answer.";
 export interface WrenPodcast {
   /** Never rejects. */
   handle(command: PodcastCommand): Promise<PodcastAnswers[keyof PodcastAnswers]>;
-  /** Lets go of every tab. What plays goes on. */
+  /** Lets go of every tab. What plays there goes on. */
   closeAll(): void;
 }
 
@@ -64,7 +64,7 @@ export function createWrenPodcast({ clock, tab, script, site = YOUTUBE }: WrenPo
     if (held?.view === view && held.tools.isOpen()) return held;
     letGo(id);
     const tools = await view.openDevTools();
-    // The user watches it, or only listens.
+    // The page is drawn only while the user watches it, since they may only listen.
     tools.keepDrawing(false);
     const made = { view, tools };
     holds.set(id, made);
@@ -76,7 +76,7 @@ export function createWrenPodcast({ clock, tab, script, site = YOUTUBE }: WrenPo
     holds.delete(id);
   }
 
-  /** Undefined while the page is on its way, or is no page of the site's. */
+  /** Calls a function of our script. Undefined while the page still loads, or is no page of the site's. */
   async function call(id: string, name: string, ...values: unknown[]): Promise<unknown> {
     const { view, tools } = await hold(id);
     if (parseUrl(view.state().url)?.origin !== site) return undefined;
@@ -101,7 +101,7 @@ export function createWrenPodcast({ clock, tab, script, site = YOUTUBE }: WrenPo
             "function (name, ...values) { return globalThis.wrenPodcast[name](...values) }",
           arguments: [name, ...values].map((value) => ({ value })),
           returnByValue: true,
-          // A browser lets nothing play that nobody asked for, and the user did, aloud.
+          // A browser plays nothing without a press of the user's. Here the user has asked for it aloud.
           userGesture: true,
         }),
       );
@@ -142,7 +142,7 @@ export function createWrenPodcast({ clock, tab, script, site = YOUTUBE }: WrenPo
     const state = await call(id, "state");
     if (state === undefined) throw new PlainError(NO_ANSWER);
     if (state === null) throw new PlainError("There is no video on this page.");
-    // For a video that the user opened, too.
+    // This is needed also for a video that the user opened.
     await call(id, "watch");
     return state as PageState;
   }
@@ -229,7 +229,7 @@ export function createWrenPodcast({ clock, tab, script, site = YOUTUBE }: WrenPo
   };
 }
 
-/** Where Skip stands is the page's own business. */
+/** The state without the place of the Skip button, which no caller needs. */
 function told({ skip: _, ...state }: PageState) {
   return { ok: true as const, ...state };
 }

@@ -121,7 +121,7 @@ test("a disk that takes nothing keeps no reminder from the user, and none comes 
   const first = open();
   first.start();
   first.call({ action: "add", text: "Call Sam", inMinutes: 1 });
-  // A folder where each write begins.
+  // A folder with the name of the temporary file makes each write fail.
   const inTheWay = join(userDataDir, `voice-agent-reminders.json.${process.pid}.tmp`);
   mkdirSync(inTheWay);
   await clock.turn(3 * MINUTE);

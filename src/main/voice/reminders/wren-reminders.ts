@@ -17,7 +17,7 @@ import { timeOf, whenText } from "./reminder-time.ts";
 
 const TICK_MS = 30_000;
 const LATE_MS = 2 * 60_000;
-/** For so long it is worth saying at the next talk. */
+/** How long a reminder is kept after it was due, to be said at the next talk. */
 const KEPT_MS = 12 * 60 * 60_000;
 const TEXT_CHARS = 300;
 const LISTED = 10;
@@ -28,9 +28,9 @@ export interface Reminder {
   id: string;
   text: string;
   dueAt: number;
-  /** 0 until it was due. */
+  /** When its card was shown, or 0 before that. */
   firedAt: number;
-  /** Wren has said it. */
+  /** Whether Wren has said it. */
   heard: boolean;
 }
 
@@ -56,9 +56,9 @@ export function createWrenReminders(parts: RemindersParts): WrenReminders {
   const file = openStateFile(join(parts.userDataDir, "voice-agent-reminders.json"), report);
   let cancel: CancelTimer | undefined;
   let isRunning = false;
-  /** Those that have shown their card, which a full disk may not know, and whether Wren has said them. */
+  /** The reminders whose card was shown, which a full disk may not know, and whether Wren has said them. */
   const shown = new Map<string, boolean>();
-  /** Those that a talk was told last. */
+  /** The reminders that a talk was told last. */
   let told: string[] = [];
 
   function read(): Reminder[] {
@@ -82,7 +82,8 @@ export function createWrenReminders(parts: RemindersParts): WrenReminders {
     const kept = read().filter(({ firedAt }) => !firedAt || now - firedAt < KEPT_MS);
     const due = kept.filter(({ firedAt, dueAt }) => !firedAt && dueAt <= now);
     if (due.length === 0) return;
-    // It is on disk as fired before anybody sees it, so no crash has it come twice. On a full disk it comes all the same.
+    // Saved as fired before the card is shown, so that a crash doesn't show it twice. If the disk is full,
+    // the card is shown all the same.
     for (const reminder of due) reminder.firedAt = now;
     let refusal: unknown;
     try {

@@ -6,7 +6,7 @@ export const PRICES_READ = "2026-10-15";
 
 interface Rates {
   input: number;
-  /** What the service had kept from earlier in the talk. */
+  /** The rate for input that the service still had from earlier in the talk. */
   cached?: number;
   output?: number;
 }
@@ -62,7 +62,7 @@ export function costOf(model: string, usage: Fields): number {
   return perMillion / 1_000_000;
 }
 
-/** What no kind is named for is text. */
+/** Splits a count by kind. Tokens without a kind are text. */
 function byKind(total: unknown, details: Fields): Record<(typeof KINDS)[number], number> {
   const audio = countOf(details.audio_tokens);
   const image = countOf(details.image_tokens);

@@ -18,10 +18,10 @@ export interface WrenUsage {
 
 export interface Spent {
   model?: string;
-  /** As OpenAI reports it. */
+  /** The usage as OpenAI reports it. */
   usage?: Fields | undefined;
   talkMs?: unknown;
-  /** A talk has begun. */
+  /** Set when a talk has begun. */
   talk?: boolean;
 }
 

@@ -17,7 +17,10 @@ export const followClaude: Follow = ({ table, userStops }) => {
   /** The agents that Claude will rouse when what they left running has ended. */
   let resting: readonly unknown[] = [];
 
-  /** A command that Claude itself moved to the background shows here first, and one that is gone never ends otherwise. */
+  /**
+   * Brings the table in line with Claude's list. A command that Claude itself moved to the background shows
+   * there first, and one that is gone from the list is never reported as ended.
+   */
   function compareWithList(): void {
     for (const task of listed.filter(isMainShell)) {
       const id = textOf(task.task_id);
@@ -74,7 +77,7 @@ export const followClaude: Follow = ({ table, userStops }) => {
       listed = [];
     },
 
-    /** It says "stopped" of one that it gave up on too, so the mark must be there before the request. */
+    /** Marks the user's stop before the request, since Claude says "stopped" also of what it gave up on. */
     async stop({ taskId }, process) {
       userStops.markUserStop(taskId);
       const answer = await process.request({ subtype: "stop_task", task_id: taskId }, STOP_TIMEOUT_MS);

@@ -17,13 +17,13 @@ export const followCodex: Follow = ({ table }) => {
   /** Each helper's turn, which a stop has to name. */
   const turnIds = new Map<string, string>();
   const stoppedByUser = new Set<string>();
-  /** Those that were started by a call. Only their own thread tells when they are done. */
+  /** The helpers that were started by a call. Only their own thread tells when they are done. */
   const called = new Set<string>();
-  /** The main agent has their answer already. Its call may end a moment before the helper's own turn does. */
+  /** Helpers whose answer the main agent has already, which may be a moment before their own turn ends. */
   const heard = new Set<string>();
-  /** The thread that started each. */
+  /** For each helper, the thread that started it. */
   const parents = new Map<string, string>();
-  /** They ended before a reply of their parent was over, so its next request, if there is one, tells of them. */
+  /** Helpers that ended before a reply of their parent was over. Its next request, if any, tells of them. */
   const toldNext = new Set<string>();
 
   function end(threadId: string, status: HelperEnding): void {
@@ -37,7 +37,10 @@ export const followCodex: Follow = ({ table }) => {
     return table.reports.waitingFor("app").filter(({ taskId }) => parents.get(taskId) === parent);
   }
 
-  /** A reply's tokens are told when its calls are over too, right before the next request. */
+  /**
+   * Notices which ended helpers a parent has been told of. Its tokens are reported after each reply and that
+   * reply's calls, right before the next request.
+   */
   function readParent(threadId: string, method: unknown, { type }: Fields): void {
     const ended = endedUnder(threadId);
     if (method === "thread/tokenUsage/updated") for (const { taskId } of ended) toldNext.add(taskId);
@@ -75,7 +78,7 @@ export const followCodex: Follow = ({ table }) => {
     const turn = fieldsOf(params.turn);
     if (method === "thread/tokenUsage/updated") {
       const figures = tokensIn(fieldsOf(fieldsOf(params.tokenUsage).total));
-      // Once cached input was left out of the count, a figure that may hold it again would make it leap.
+      // Once a count leaves out cached input, a figure that may include it is ignored: the count would leap.
       const isNew = table.helpers.get(threadId)?.tokenBasis === "new";
       if (figures.tokenBasis || !isNew) table.progress(threadId, figures);
     } else if (method === "turn/started") {
@@ -122,7 +125,7 @@ export const followCodex: Follow = ({ table }) => {
   };
 };
 
-/** Empty for an item that is no step. The row says already where the helper works. */
+/** What a step does, in words, or empty for an item that is no step. The row already names the folder. */
 export function codexActivity({ type, command, server, tool }: Fields): string {
   switch (type) {
     case "commandExecution":
@@ -138,7 +141,7 @@ export function codexActivity({ type, command, server, tool }: Fields): string {
   }
 }
 
-/** New input and output where Codex tells what came from its cache, which a long thread reads again at each step. */
+/** Leaves out the cached input where Codex tells it, since a long thread reads that again at each step. */
 function tokensIn({ totalTokens, inputTokens, outputTokens, cachedInputTokens: cached }: Fields) {
   const all = numberOf(totalTokens) || numberOf(inputTokens) + numberOf(outputTokens);
   return typeof cached === "number" && cached >= 0

@@ -1,4 +1,4 @@
-/** Grok tells of its helpers in notices of its own. It reports on one only where it says that it will wake. */
+/** Grok tells of its helpers in notices of its own. The last one says whether Grok will report on it. */
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from "../../../../common/rules/loose-json.ts";
 import { type Follow, refused, STOP_TIMEOUT_MS } from "../follower.ts";
 import type { HelperEnding } from "../watched-helper.ts";
