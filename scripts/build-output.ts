@@ -12,13 +12,16 @@ export const CHUNK_NAMES = "[name]-[hash].chunk";
 const isChunk = (path: string) => /\.chunk\.\w+(\.map)?$/.test(path);
 const usersFolder = (buildFolder: string) => join(buildFolder, "used-by");
 
-/** While this process lives, no other process removes a chunk from the folder. */
+/** Marks the build as used. While this process lives, no other one removes a chunk from the folder. */
 export function useBuild(buildFolder: string): void {
   mkdirSync(usersFolder(buildFolder), { recursive: true });
   writeFileSync(join(usersFolder(buildFolder), String(process.pid)), "");
 }
 
-/** `changed` hears of a build that made a difference. Two tasks that split code need an `outdir` each. */
+/**
+ * `changed` is called after a build that made a difference. Every task that splits code needs an `outdir` of
+ * its own.
+ */
 export function writeOutput(buildFolder: string, changed = () => {}): Plugin {
   return {
     name: "write-output",
@@ -36,7 +39,10 @@ export function writeOutput(buildFolder: string, changed = () => {}): Plugin {
   };
 }
 
-/** A running app must find every file whole, so one that stays the same is left alone. */
+/**
+ * Writes a file that has changed. A running app must find every file whole, so it is written beside its place
+ * and then moved there.
+ */
 function replace({ path, contents }: OutputFile): boolean {
   if (existsSync(path) && readFileSync(path).equals(contents)) return false;
   mkdirSync(dirname(path), { recursive: true });
@@ -67,7 +73,7 @@ export function isAlive(pid: number): boolean {
   try {
     return process.kill(pid, 0);
   } catch (error) {
-    // It runs under another account.
+    // The process lives, but under another account.
     return (error as NodeJS.ErrnoException).code === "EPERM";
   }
 }

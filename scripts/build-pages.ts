@@ -3,7 +3,10 @@ import { existsSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { type BuildFailure, build, type OnLoadResult, type Plugin } from "esbuild";
 
-/** Nearly all text is set in it. A page that asks for it only with its first layout is laid out a second time. */
+/**
+ * The file of the typeface in which nearly all text is set. A page that requests it only with its first
+ * layout is laid out a second time.
+ */
 const USUAL_FACE = /[^"(]*geist-latin-wght[^")]*/;
 
 const SHEET_ASSETS = [".gif", ".png", ".svg", ".ttf", ".woff", ".woff2"];
@@ -17,7 +20,7 @@ export const sheetsInScripts: Plugin = {
   setup(task) {
     task.onResolve({ filter: /\.css$/ }, async ({ kind, path, resolveDir }) => {
       if (kind !== "import-statement" && kind !== "dynamic-import") return;
-      // Asked for as a sheet's own import, it doesn't come back here.
+      // Resolved as a sheet's own import, the path doesn't come back to this function.
       const found = await task.resolve(path, { kind: "import-rule", resolveDir });
       return found.errors.length > 0 ? { errors: found.errors } : { path: found.path, namespace: "sheet" };
     });
@@ -50,11 +53,13 @@ async function sheetAsScript(path: string): Promise<OnLoadResult> {
 }
 
 /**
- * Keeps a page's start at one large request. The bundler makes a chunk for each set of importers, so every lazy part
- * would cut the code of the start into more pieces. Here each lazy part imports all of `start`, which leaves one set,
- * and the HTML asks for that chunk at once. Where the page has a `behind.ts`, the same holds for that one.
+ * Keeps a page's start at one large request. The bundler makes a chunk for each set of importers, so every
+ * lazy part would cut the code of the start into more pieces. Here each lazy part imports all of `start`,
+ * which leaves one set, and the HTML asks for that chunk at once. Where the page has a `behind.ts`, the same
+ * holds for that one.
  *
- * Two things follow: neither awaits an `import()` at its top level, and a lazy file has no default export.
+ * Two things follow: `start.ts` and `behind.ts` await no `import()` at their top level, and a lazy file has
+ * no default export.
  */
 export function startInOneChunk(start: string): Plugin {
   const behind = join(dirname(start), "behind.ts");

@@ -201,7 +201,7 @@ test("a command is found by its file's name, and asks the app through a real soc
   await server.open();
   const args = [toolScript(agentToolsDir(output), "tamsel-greet-cli"), "Zoë"];
   const program = { command: process.execPath, args, env: { GREET_SOCK: server.path() } };
-  // The command's own limit is longer than this, so a timer or a socket that it left open would show.
+  // The command's own limit is longer than this one, so a timer or a socket that it left open would show.
   const greet = () => runProgram(program, { timeoutMs: 60_000 }).then(({ code, stdout }) => [code, stdout]);
 
   assert.deepEqual(await greet(), [0, "Hello, Zoë\n"]);

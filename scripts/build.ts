@@ -74,7 +74,10 @@ export function toolScripts(source: string, buildFolder: string): BuildOptions {
   };
 }
 
-/** Each becomes one variable holding the module, so that the host can put the text between its own lines. */
+/**
+ * Each script becomes one variable that holds its module. So the host can put the text between lines of its
+ * own.
+ */
 const script = (name: string, file: string, folder: string): BuildOptions => ({
   ...shared,
   ...onlyAscii,
@@ -165,7 +168,7 @@ export function page(folder: string, outdir: string): BuildOptions {
   return { ...pageFiles, ...split, entryPoints, outdir, plugins };
 }
 
-/** A page hands each to the browser's audio thread by its address, `/worklets/<name>-worklet.js`. */
+/** A page hands a worklet to the browser's audio thread by its address, `/worklets/<name>-worklet.js`. */
 function worklets(): BuildOptions {
   const entryPoints = globSync("**/*-worklet.ts", { cwd: PAGES }).map((file) => join(PAGES, file));
   return {
@@ -200,7 +203,10 @@ export async function build(): Promise<void> {
   await buildAll(everything(), BUILD);
 }
 
-/** For a start, which a user waits for. `before` is called only when there is something to build. */
+/**
+ * Builds the app for a start. A user waits for that, so nothing is built if no source has changed. `before`
+ * is called just before a build.
+ */
 export async function buildWhenChanged(before: () => Promise<unknown>): Promise<void> {
   useBuild(BUILD);
   const stamp = join(BUILD, "sources-changed-at");
@@ -212,7 +218,10 @@ export async function buildWhenChanged(before: () => Promise<unknown>): Promise<
   writeFileSync(stamp, changedAt);
 }
 
-/** Folders count too, since a file that is gone shows only there. No copy or checkout sets this time back. */
+/**
+ * When a source last changed. Folders count too, since only they show that a file is gone. No copy or
+ * checkout sets this time back.
+ */
 function lastChange(): number {
   const buildScripts = globSync("build*.ts", { cwd: import.meta.dirname }).map((file) =>
     join(import.meta.dirname, file),
@@ -221,7 +230,10 @@ function lastChange(): number {
   return Math.max(...inputs.map((path) => statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0));
 }
 
-/** Every start waits for this, and Node's own way through all folders takes twice as long. */
+/**
+ * All that lies below a folder, and the folder itself. Every start waits for this, and Node's own way through
+ * all folders takes twice as long.
+ */
 function* below(folder: string): Generator<string> {
   yield folder;
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
@@ -231,7 +243,10 @@ function* below(folder: string): Generator<string> {
   }
 }
 
-/** The design library is no part of the app, so it is built only for who asks. It lands among the pages. */
+/**
+ * Builds the design library. It is no part of the app, so no other build has it. Its files lie among the
+ * pages.
+ */
 export async function buildLibrary(): Promise<void> {
   const library = page(join(PAGES, "design/library"), join(BUILD, "pages/library"));
   await buildAll([library, hostFiles, ...hostScripts], BUILD);

@@ -39,7 +39,10 @@ const MEANING = {
   meaning: "Your own agent would explain this word here. In the demo a stand-in says this of every word",
   example: "Start Tamsel with npm start to learn what it means",
 };
-/** Without a script of its own, an agent repeats what it is told. */
+/**
+ * What every agent does unless a scene says otherwise. It explains words to somebody who learns English, and
+ * repeats all else that it is told.
+ */
 const agents = Object.fromEntries(
   AGENT_BINARIES.map((name) => [
     name,
@@ -60,7 +63,7 @@ Object.assign(process.env, backend.env, SCENES[first].env, {
   ZP_USER_DATA_DIR: dataDir,
   TAMSEL_LOG_DIR: join(stage.env.HOME!, "logs"),
   TAMSEL_AGENT_AUTOUPDATE: "off",
-  // With a mail and a calendar to connect.
+  // Adds a mail and a calendar app that can be connected.
   TAMSEL_DEMO: "1",
   ZP_APPLE_SPEECH_HELPER: provideSpeechHelper(),
   TAMSEL_OPENAI_URL: openAi.url,
@@ -72,7 +75,7 @@ signIn(
   { dictation: true },
 );
 
-// Any key will do here.
+// The stand-in for OpenAI takes any key.
 writeFileSync(join(dataDir, "voice-agent.json"), JSON.stringify({ apiKey: "sk-demo-0123456789-0123456789" }));
 
 console.log(`This is a demo: stand-ins play every agent, dictation and call, and what you do here is forgotten
@@ -84,7 +87,7 @@ await import("./start.ts");
 const main: { running: Promise<App | null> } = await import(pathToFileURL(join(BUILD, "main.js")).href);
 const app = await main.running;
 while (app && !app.mainWindow.activePane()) await sleep(WINDOW_LOOK_MS);
-// By then the small windows have loaded, so that nothing of the scene is missed.
+// After this time the small windows have loaded too, so that nothing of the scene is missed.
 if (app) setTimeout(play, FIRST_SCENE_MS, first);
 
 function play(name: string): void {
@@ -100,7 +103,7 @@ function play(name: string): void {
   else if (name) console.log(`There is no scene "${name}". These can be played:\n${listOfScenes()}`);
 }
 
-/** No control of the app starts such an agent. */
+/** Starts an agent in a terminal. No control of the app does that. */
 async function startInTerminal(agent: Scene["terminal"]): Promise<void> {
   const cwd = repository(join(stage.env.HOME!, "shop"));
   const made = await app!.registry.callForPhone(zpAgent.members.createTerminal, { ...agent, cwd });

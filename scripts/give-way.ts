@@ -1,5 +1,6 @@
 /**
- * Ends this process when the app runs: new packages and pages would take the floor from under it. Silent otherwise.
+ * Ends this process if the app is running, since new packages and pages would break that app. Otherwise this
+ * prints nothing.
  */
 import { callRunningCopy, RUNS_ALREADY } from "../src/main/app/running-copy.ts";
 

@@ -21,7 +21,8 @@ const { app, windows } = openDesktop(
   dataDir,
   console.error,
 );
-// Until the browser runs, only questions to the X server are open, and these let a process end.
+// Keeps this process alive until the browser runs. The questions to the X server that are open before don't
+// do that.
 const awake = setInterval(() => {}, 1000);
 await app.whenReady();
 clearInterval(awake);

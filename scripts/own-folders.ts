@@ -5,7 +5,10 @@ import { join } from "node:path";
 import { isAlive } from "./build-output.ts";
 
 const root = join(import.meta.dirname, "..");
-/** What a run has, each named for its process, so that the next run knows which were left behind by a killed one. */
+/**
+ * The folders of a run. Each has the id of the run's process in its name, so that the next run knows which
+ * ones a killed run has left behind.
+ */
 const OWN = {
   /** The builds stay inside the checkout, where they find its packages. */
   build: [join(root, "build", "runs"), ""],
@@ -37,7 +40,7 @@ export function useOwnFolders(): void {
 function makeOwn(kind: keyof typeof OWN): string {
   const [parent, prefix] = OWN[kind];
   const folder = join(parent, `${prefix}${process.pid}`);
-  // An ended run may have had the same number.
+  // An earlier process may have had the same id.
   remove(folder);
   mkdirSync(folder, { mode: 0o700 });
   process.on("exit", () => remove(folder));

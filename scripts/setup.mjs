@@ -15,8 +15,9 @@ const node = join(root, "node_modules", "node", "bin", isWindows ? "node.exe" : 
 const lock = join(root, "package-lock.json");
 const installedLock = join(root, "node_modules", ".installed-lock.json");
 
-// npm puts its own folders before the user's on PATH, this one last. The app shall find what a terminal
-// finds, and `npm ci` mustn't run with a Node that it is about to delete.
+// npm puts its own folders before the user's on the PATH, and "node-gyp-bin" is the last of its own. They are
+// taken out: the app shall find what a terminal finds, and `npm ci` mustn't run with a Node that it is about
+// to delete.
 const folders = (process.env.PATH ?? "").split(delimiter);
 const lastOfNpm = folders.findLastIndex((folder) => folder.endsWith("node-gyp-bin"));
 process.env.PATH = folders.slice(lastOfNpm + 1).join(delimiter);
@@ -27,11 +28,15 @@ if (!isInstalled) {
   if (["start", "watch"].includes(command)) giveWay();
   installPackages();
 }
-// The user waits for the app, and another Node would take longer to come up than all that is done here.
+// The user waits for the app, and to start another Node would take longer than all that is done here. So this
+// process becomes the app's.
 if (command === "start" && isInstalled && process.execPath === node) await runHere();
 else run();
 
-/** The packages that are still there run the script. Without any, no app runs on them. */
+/**
+ * Ends this process if the app is running. The packages that are still there run the script. Without any, no
+ * app can be running on them.
+ */
 function giveWay() {
   const { stdout } = spawnSync(node, [join(root, "scripts", "give-way.ts")], { encoding: "utf8" });
   if (!stdout) return;
@@ -63,7 +68,7 @@ function installPackages() {
 async function runHere() {
   process.chdir(root);
   process.argv = [node, script(), ...options];
-  // It keeps the scripts without their types too, which Node takes long to remove.
+  // The cache also keeps the scripts without their types, which Node takes long to remove.
   nodeModule.enableCompileCache(join(root, "build", "compiled"));
   await import(pathToFileURL(script()).href);
 }
@@ -74,8 +79,8 @@ function script() {
 
 function run() {
   if (process.execve && !isWindows) {
-    // The script takes this process over, so that none stays behind only to wait. npm starts this file with the
-    // packages' Node once they are installed, and that one can.
+    // The script takes this process over, so that none stays behind only to wait. An old Node can't do that.
+    // But once the packages are installed, npm starts this file with theirs, which can.
     process.chdir(root);
     process.execve(node, [node, script(), ...options], process.env);
   }

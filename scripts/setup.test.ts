@@ -34,7 +34,7 @@ mkdir -p node_modules/node/bin && ln -sf '${process.execPath}' node_modules/node
 
 const env = {
   ...process.env,
-  // Some have this in their profile.
+  // Some users set this in their profile.
   NODE_ENV: "production",
   PATH: `${folder}/node_modules/.bin:/npm/node-gyp-bin:${folder}/bin:${process.env.PATH}`,
 };

@@ -1,4 +1,4 @@
-/** Opens the app. What it needs is made first, side by side, and this process then is the app's. */
+/** Opens the app in this process. What the app needs is made first, side by side. */
 import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -10,7 +10,8 @@ import { BUILD, buildWhenChanged } from "./build.ts";
 const NOT_YOURS = `Tamsel builds itself in its own folder, so all in it must be yours. Was it started as root before? Then:
 sudo chown -R "$USER" '${join(BUILD, "..")}'`;
 
-// For all that is loaded from here on. Unlike its variable, the call doesn't reach the agents' processes.
+// Keeps the compiled code of all that is loaded from here on. Unlike the variable for it, this call doesn't
+// reach the agents' processes.
 enableCompileCache(join(BUILD, "compiled"));
 
 const built = buildWhenChanged(() => import("./give-way.ts")).catch(({ message }: Error) => {
@@ -18,7 +19,7 @@ const built = buildWhenChanged(() => import("./give-way.ts")).catch(({ message }
   console.error(isForeign ? `${message}\n${NOT_YOURS}` : message);
   process.exit(1);
 });
-// Loaded only now, while the bundler works in its own process.
+// These are loaded only now, while the bundler works in its own process.
 const served = Promise.all([
   import("../src/account-service/provide.ts"),
   process.env.TAMSEL_DEMO === "1" ? import("../stand-ins/connected-apps.ts") : undefined,
@@ -26,7 +27,7 @@ const served = Promise.all([
   provideCloud(process.env, { say: console.log, openApps: played?.openConnectedApps }),
 );
 await Promise.all([provideBrowser(), served, built]);
-// The bundler's own process would live as long as the app.
+// The bundler's process would otherwise live as long as the app.
 await stop();
 
 provideBackend();

@@ -23,7 +23,7 @@ import { installName, REAL_CLIS, type RealCli, versionVariable } from "../test/r
 const NOBODY = 65534;
 
 const root = join(import.meta.dirname, "..");
-/** All checkouts share it: one CLI is hundreds of megabytes. */
+/** All checkouts share this folder: one CLI is hundreds of megabytes. */
 const cache = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "tamsel", "real-clis");
 const isRoot = process.getuid?.() === 0;
 
@@ -43,7 +43,7 @@ for (const cli of REAL_CLIS) {
 const cases = [relative(root, process.execPath), "test/real/run.ts", process.argv[2] ?? ""];
 process.exit(isolated(cases, "inherit").status ?? 1);
 
-/** A tag becomes the version that it stands for today. */
+/** Replaces a tag, such as "latest", by the version that it stands for today. */
 function settleVersion(cli: RealCli): void {
   const asked = process.env[versionVariable(cli)];
   if (!asked) return;
@@ -81,9 +81,10 @@ function install(cli: RealCli): void {
 }
 
 /**
- * The command's /tmp is a new one, with the checkout and the cache in it. They may lie where only root can look, and the
- * CLIs keep folders under /tmp that a later run as somebody else may not enter. What the cases write elsewhere goes with
- * them too, however they end.
+ * Runs a command in namespaces of its own. Its /tmp is a new one, with the checkout and the cache in it,
+ * because these may lie where only root can look. The CLIs also keep folders under /tmp that a later run
+ * under another account may not enter. The other places that the cases write to are new too, so nothing of it
+ * stays, however they end.
  */
 function isolated(command: string[], stdio: "pipe" | "inherit") {
   const place = mkdtempSync(join(tmpdir(), "tamsel-real-"));
@@ -101,7 +102,7 @@ function isolated(command: string[], stdio: "pipe" | "inherit") {
     cd /tmp/checkout
     shift 2
     exec "$@"`;
-  // To change the user undoes `--kill-child`, so it is said again.
+  // Changing the user undoes `--kill-child`, so the same is asked for again.
   const asUser = isRoot
     ? ["setpriv", `--reuid=${NOBODY}`, `--regid=${NOBODY}`, "--clear-groups", "--pdeathsig=KILL"]
     : ["unshare", `--map-user=${NOBODY}`, `--map-group=${NOBODY}`];

@@ -16,7 +16,10 @@ import { provideDisplay } from "./display.ts";
 import { useOwnFolders } from "./own-folders.ts";
 
 const SLOWEST_SHOWN = 3;
-/** Whoever runs a few files waits for them, and most likely has one that fails. */
+/**
+ * The patience of a run with only a few files: their developer waits for it, and most likely one of the files
+ * fails.
+ */
 const FEW_FILES_PATIENCE_MS = 15_000;
 const REST_OF_LINE = "\x1b[K";
 
@@ -24,9 +27,14 @@ const root = join(import.meta.dirname, "..");
 /** How long each file took in its last run here. */
 const TIMES = join(root, "build", "test-seconds.json");
 const JOURNEYS = join("test", "journeys");
-/** A journey has programs enough for three cores. */
+/**
+ * How many journeys run at once for each core. The programs of one journey can keep about three cores busy.
+ */
 const CORES_FOR_JOURNEYS = 3 / 8;
-/** The developer's own is tried by all other tests. Where this one isn't installed, programs complain about it. */
+/**
+ * The language of the computer in journeys. All other tests run in the developer's own. Where this one isn't
+ * installed, programs complain about it.
+ */
 const ANOTHER_LANGUAGE = { LANG: "de_DE.UTF-8", LC_ALL: "de_DE.UTF-8" };
 const words = process.argv.slice(2);
 const files = chooseFiles();
@@ -39,13 +47,13 @@ const isTerminal = process.stdout.isTTY === true;
 useOwnFolders();
 leaveSession();
 if (files.length <= cores) process.env.TAMSEL_PATIENCE_MS ??= `${FEW_FILES_PATIENCE_MS}`;
-// These read variables as they load.
+// These modules read the variables above as they load.
 const { build } = await import("./build.ts");
 const { openPageRunner } = await import("../test/page-runner.ts");
 const { LONGEST_TEST_MS } = await import("../test/patience.ts");
 
 const checked = words.length > 0 || check();
-// Most tests need no bundle, so they have their say even when the bundler fails.
+// Most tests need no bundle, so they run even when the bundler fails.
 await Promise.all([
   provideBrowser().then(provideDisplay),
   build().catch((error: Error) => fail(error.message)),
@@ -68,8 +76,9 @@ keepSeconds();
 printSummary();
 
 /**
- * The longest come first, by their last run here, so that none of them runs on alone at the end. A file without a time
- * may be long too, and of those the journeys lead.
+ * The test files to run. Those that took longest in their last run here come first, so that none of them runs
+ * on alone at the end. A file without a time may be long too, so such files come before all others, the
+ * journeys first.
  */
 function chooseFiles(): string[] {
   const before = earlierSeconds();
@@ -99,14 +108,17 @@ function keepSeconds(): void {
   writeFileSync(TIMES, JSON.stringify({ ...earlierSeconds(), ...Object.fromEntries(secondsOf) }));
 }
 
-/** For `preload.mjs`. A few files by themselves are sooner there without. */
+/** Removes the types for `preload.mjs`. A run of only a few files is quicker without this. */
 async function stripTypes(): Promise<void> {
   const folder = join(dirname(process.env.TAMSEL_TEST_BUILD!), "plain");
   const script = join(root, "test", "strip-types.mjs");
   await promisify(execFile)(process.execPath, ["--disable-warning=ExperimentalWarning", script, folder]);
 }
 
-/** A file has one place, whether it gets a process or a browser's window. */
+/**
+ * Runs the files with so many at a time. Each file takes one place, whether it gets a process or a browser's
+ * window.
+ */
 async function inPool(all: string[], places: number): Promise<void> {
   const waiting = all.values();
   await Promise.all(
@@ -135,7 +147,10 @@ async function runFile(file: string): Promise<void> {
   tellProgress();
 }
 
-/** On a terminal in a line that the next output takes over, in a log now and then. */
+/**
+ * On a terminal the progress stands in a line that the next output replaces. In a log it is told now and
+ * then.
+ */
 function tellProgress(): void {
   const done = `${secondsOf.size} of ${files.length} files, ${counts.fail} failed`;
   if (isTerminal) process.stdout.write(`${done}${REST_OF_LINE}\r`);

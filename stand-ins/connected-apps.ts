@@ -13,7 +13,7 @@ interface Connection {
   owner: string;
   app: string;
   status: "pending" | "connected" | "failed" | "expired";
-  /** What the browser's page proves itself with. */
+  /** Proves that the page in the browser belongs to this connection. */
   ticket: string;
   email: string;
   /** Its mails or events. */
@@ -134,7 +134,7 @@ export function openConnectedApps({ file, clock, url }: AppsPlace) {
       return ok({ ok: true });
     },
 
-    /** The page first, and then what the user answered on it. */
+    /** Serves the page that asks the user, and then takes their answer from it. */
     allow(query: URLSearchParams): Reply {
       const found = [...connections.values()].find((one) => one.ticket === query.get("ticket"));
       if (found?.status !== "pending") return { status: 200, body: finishedPage() };
@@ -145,11 +145,11 @@ export function openConnectedApps({ file, clock, url }: AppsPlace) {
       return { status: 200, body: finishedPage() };
     },
 
-    /** What somebody else has put into the user's account. */
+    /** Adds mails or events that somebody else has sent the user. */
     fill(email: string, items: Fields[]): void {
       for (const one of connections.values()) if (one.email === email) one.items.push(...items);
     },
-    /** As when the user's password was changed there. */
+    /** Ends the connections of an account, as when the user's password was changed there. */
     expire(email: string): void {
       for (const one of connections.values()) if (one.email === email) one.status = "expired";
     },

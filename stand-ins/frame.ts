@@ -36,7 +36,7 @@ export interface Start {
 
 export type LogRecord = { program: string; pid: number } & ({ start: Start } | { input: string });
 
-/** In a scenario, beside the programs: how many the test has played so far. */
+/** The key in a scenario, beside the programs, that tells how many scenarios the test has played so far. */
 export const TAKE = "#";
 
 const program = basename(process.argv[1] ?? "", ".ts");
@@ -74,7 +74,7 @@ export async function playScenario(): Promise<void> {
     inputEnded = true;
     news.emit("news");
   });
-  // The folder and not the file: a file that is replaced takes its watcher along.
+  // This watches the folder, because a file that is replaced takes its watcher along.
   const changes = watch(dirname(scenarioFile!), () => news.emit("news"));
 
   process.exitCode = await play();

@@ -48,14 +48,14 @@ function writeLauncher(program: string, script: string): void {
   else write(program, `#!/bin/sh\n${KEEP_COMPILED} exec '${process.execPath}' '${script}' "$@"\n`);
 }
 
-/** The app starts it too, and so has to read it. */
+/** A launcher for Windows. The app reads from such a file what it has to start. */
 export const batchLauncher = (node: string, script: string) => `@"${node}" "${script}" %*\r\n`;
 
 function names(): string[] {
   return globSync("*.ts", { cwd: programs, exclude: ["*.test.ts"] }).map((file) => basename(file, ".ts"));
 }
 
-/** Tests do this while others already run the launchers, so a file is never seen half written. */
+/** Writes a launcher. Other tests may already be running it, so nobody may ever see half of it. */
 function write(file: string, text: string): void {
   if (existsSync(file) && readFileSync(file, "utf8") === text) return;
   mkdirSync(dirname(file), { recursive: true });

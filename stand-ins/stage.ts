@@ -23,23 +23,26 @@ export interface Call extends Start {
 
 export interface Stage {
   /**
-   * Lie over the process's own. HOME is a fresh folder, stand-ins come before this computer's programs, and its
-   * keychain is out of reach.
+   * Variables that are laid over the process's own. HOME is a fresh folder, stand-ins come before this
+   * computer's programs, and its keychain is out of reach.
    */
   readonly env: Record<string, string>;
-  /** What each program does, by its name. Programs that run go on with theirs, and a script's turns begin anew. */
+  /**
+   * Sets what each program does, by its name. Programs that already run go on with their new part, and a
+   * script's turns begin anew.
+   */
   play(scenario: Record<string, Step[] | AgentScript>): void;
   /** Lets every `until` of that name pass, from now on. */
   release(gate: string): void;
   /** Every run of a program so far, oldest first. */
   calls(program: string): Call[];
-  /** The process of each of them. */
+  /** The process id of each of these runs. */
   pids(program: string): number[];
   close(): void;
 }
 
 export interface StageOptions {
-  /** Where its folder lies. */
+  /** The folder in which the stage makes its own. */
   parent?: string;
   /** The name of the home folder. */
   home?: string;

@@ -30,13 +30,13 @@ export const APP_VERSION = "1.2.3";
 /** Who is signed in on a computer that is not new. */
 export const OWNER = { email: "ada@example.com", name: "Ada Lovelace", password: "analytical engine" };
 
-/** A press on Install must not fetch a real installer. */
+/** The address of all installers, so that a press on Install never fetches a real one. */
 const NOWHERE = "http://127.0.0.1:9";
 
 /**
- * Nobody's computer is as clean as a test's. This one's home has a name that breaks careless quoting and encoding, lies on
- * another disk than the temporary folder, and has start-up files that get in the way of whatever is started through them.
- * The projects lie behind a link.
+ * A computer in use is never as clean as a test's. So this one's home has a name that breaks careless quoting
+ * and encoding, and lies on another disk than the temporary folder. Its start-up files get in the way of
+ * whatever is started through them. Its projects lie behind a link.
  */
 const LIVED_IN = {
   home: "Jürgen Groß",
@@ -52,16 +52,22 @@ export AWS_PROFILE=production OPENCODE_CONFIG_CONTENT='{"permission":"allow"}'
 type Ending = Pick<TestContext, "after">;
 
 export interface ComputerOptions {
-  /** False is a computer that has never seen the app. Otherwise someone is signed in and has finished onboarding. */
+  /**
+   * With false the computer has never seen the app. Otherwise somebody is signed in and has finished
+   * onboarding.
+   */
   signedIn?: boolean;
-  /** It turns speech into text, and its user has chosen dictation. Meetings need that too. */
+  /** The computer turns speech into text, and its user has chosen dictation. Meetings need that too. */
   dictation?: boolean;
-  /** The agent programs that it has; Claude Code alone unless told. Each costs a start several processes. */
+  /**
+   * The agent programs on the computer. By default only Claude Code, since each one costs a start several
+   * processes.
+   */
   agents?: string[];
   env?: Record<string, string>;
 }
 
-/** Its folders outlast the app, so a journey can start it again. */
+/** A computer of a test's own. Its folders outlast the app, so a journey can start the app again. */
 export interface Computer {
   readonly home: string;
   readonly dataDir: string;
@@ -70,16 +76,22 @@ export interface Computer {
   readonly cloud: CloudStage;
   /** The app's log so far. */
   log(): string;
-  /** The app in this process, up to its first loaded pane. Its quit doesn't end the process. `env` is for this start. */
+  /**
+   * Opens the app in this process, up to its first loaded pane. Its quit doesn't end the process. `env` is
+   * for this start only.
+   */
   open(options?: { clock?: Clock; env?: Record<string, string> }): Promise<OpenApp>;
-  /** The app as a process of its own, as `npm start` runs it. A `witness` is a script that loads it and looks on. */
+  /**
+   * Starts the app in a process of its own, as `npm start` does. A `witness` is a script that loads the app
+   * and looks on.
+   */
   spawn(env?: Record<string, string>, witness?: string): ChildProcess;
 }
 
 export interface OpenApp {
   readonly app: App;
   readonly computer: Computer;
-  /** The page once that pane is the shown one and has loaded. */
+  /** Returns the pane's page once that pane is shown and has loaded. */
   pane(name: PaneName): Promise<Page>;
   dashboard(): Promise<Page>;
   /** Quits as a shutdown does, asking nothing, and waits for the end. */
@@ -88,7 +100,7 @@ export interface OpenApp {
   readonly ended: Promise<number>;
 }
 
-/** The app on a new computer. Both are gone when the test is over. */
+/** Opens the app on a new computer. Both are gone when the test is over. */
 export async function openApp(
   t: Ending,
   options: ComputerOptions & { clock?: Clock } = {},
@@ -190,7 +202,7 @@ export async function newComputer(t: Ending, options: ComputerOptions = {}): Pro
   return computer;
 }
 
-/** The agents of the developer's own computer that a journey's app would find. Stand-ins are put in front of them. */
+/** The agents of the developer's own computer that a journey's app would find. Stand-ins take their place. */
 export function realAgents(): string[] {
   const shell = createAgentShell({ home: join(BUILD, "nobody") });
   return AGENT_BINARIES.filter((name) => shell.resolveExecutable(name));

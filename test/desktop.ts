@@ -10,7 +10,10 @@ import { provideBuild } from "./build.ts";
 
 export const TEST_ICON: IconShape = { colour: [10, 20, 30], corner: 8, lineWidth: 0, lines: [] };
 
-/** The switches are the browser's own, such as one for a microphone that plays a file. Nothing shows without a display. */
+/**
+ * Opens a desktop without a display, unless `xDisplay` names one. `switches` are the browser's own, such as
+ * one for a microphone that plays a file.
+ */
 export async function openTestDesktop(
   pagesFolder: string,
   switches: readonly string[] = [],

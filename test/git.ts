@@ -15,7 +15,9 @@ export function git(folder: string, ...args: string[]): string {
   return execFileSync("git", [...options, ...args], { cwd: folder, encoding: "utf8", stdio: "pipe" });
 }
 
-/** On the branch "main", with one commit that holds `notes.txt` unless it is to be without any. */
+/**
+ * Makes a repository on the branch "main". Its one commit holds `notes.txt`, unless it is to have no commit.
+ */
 export function repository(folder: string, { commit = true } = {}): string {
   writeFileSync(join(made(folder), "notes.txt"), "first\n");
   if (commit) cpSync(committedOnce(), join(folder, ".git"), { recursive: true });
@@ -25,7 +27,10 @@ export function repository(folder: string, { commit = true } = {}): string {
 
 let committed = "";
 
-/** Each test file has git make one repository, and copies it: four processes fewer for every other one. */
+/**
+ * Each test file has Git make one repository, and copies that for all others. This saves four processes for
+ * each.
+ */
 function committedOnce(): string {
   if (committed) return committed;
   const folder = mkdtempSync(join(tmpdir(), "tamsel-test-"));

@@ -1,6 +1,8 @@
 /** Keeps tests, and every browser and app that they start, away from the desktop of whoever runs them. */
 
-/** Without these, settings, the autostart folder and the trash lie in a test's own home. */
+/**
+ * Without these variables, the settings, the autostart folder and the trash lie in a test's own home folder.
+ */
 const FOLDERS = ["XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME"];
 const DISPLAYS = ["DISPLAY", "WAYLAND_DISPLAY"];
 const BUSES = ["DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"];

@@ -25,7 +25,7 @@ const KEY_NAMES: Record<string, string> = {
   "=": "equal",
   "-": "minus",
 };
-/** As long as people hold a mouse's button, in seconds. */
+/** How long people hold a mouse's button, in seconds. */
 const HELD_S = 0.1;
 const BUTTONS = { left: 1, right: 3, back: 8, forward: 9 };
 const [WHEEL_UP, WHEEL_DOWN] = [4, 5];
@@ -41,7 +41,10 @@ export function lacks(...programs: string[]): string | false {
 
 export const lacksDisplay = () => lacks("Xvfb", "openbox", "dbus-daemon", "xdotool", "xterm");
 
-/** A bus alone. The system's own settings for one would start whatever services the computer has. */
+/**
+ * Opens a session bus that starts nothing. With the system's own settings it would start whatever services
+ * the computer has.
+ */
 export async function openOwnBus() {
   const folder = mkdtempSync(join(tmpdir(), "bus-"));
   const settings = join(folder, "bus.conf");
@@ -64,7 +67,7 @@ export async function openOwnBus() {
   const address = await firstLine(daemon.stdout);
   return {
     address,
-    /** Another bus at the same address. */
+    /** Ends the bus, and starts another one at the same address. */
     async restart() {
       await end(daemon);
       daemon = start();
@@ -77,10 +80,11 @@ export async function openOwnBus() {
   };
 }
 
-/** Close it after the app that runs on it. */
+/** Opens a display. It has to be closed after the app that runs on it. */
 export async function openOwnDisplay() {
   const folder = mkdtempSync(join(tmpdir(), "display-"));
-  // A busy computer can hold xdotool up between the press of a key and its end, and the server would repeat the key.
+  // A busy computer can hold xdotool up between the press of a key and its release. The server would then
+  // repeat the key.
   const withoutRepeat = "-r";
   const server = spawn(
     "Xvfb",
@@ -104,8 +108,8 @@ export async function openOwnDisplay() {
     (await promisify(execFile)(program, args.map(String), options)).stdout.trim();
   const xdotool = (...args: (string | number)[]) => run("xdotool", ...args);
 
-  // As it comes, the window manager keeps Ctrl+Alt with an arrow for its desktops. It is told before it starts, since
-  // it can miss a request to read its settings again.
+  // By default the window manager keeps Ctrl+Alt with an arrow key for its desktops. It gets these settings
+  // before it starts, since it can miss a request to read them again.
   const withoutKeys = "sed '/<keyboard>/,/<.keyboard>/d' /etc/xdg/openbox/rc.xml > ~/.config/openbox/rc.xml";
   await run("sh", "-c", `mkdir -p ~/.config/openbox && ${withoutKeys}`);
   start("openbox");
@@ -140,8 +144,8 @@ export async function openOwnDisplay() {
     );
 
   /**
-   * Waits for a card of that width with the pointer where it will stand: under the pointer it stays, however long a
-   * look at the windows takes.
+   * Waits for a card of that width. The pointer is kept where the card will stand, because a card under the
+   * pointer stays, however long a look at the windows takes.
    */
   const cardUnder = (x: number, y: number, width: number) =>
     until(async () => {
@@ -164,11 +168,14 @@ export async function openOwnDisplay() {
 
     /** What is on the screen in a part of the app's page, whatever program has drawn it: four bytes a pixel. */
     look,
-    /** Red, green and blue. */
+    /** The colour at a point, as red, green and blue. */
     colourAt: async (page: Page, at: Point) =>
       [...(await look(page, { ...at, width: 1, height: 1 })).subarray(0, 3)].reverse(),
 
-    /** Whose keys go where the desktop sends them, and whose mouse presses what lies uppermost. */
+    /**
+     * A person's hands on this page. Their keys go where the desktop sends them, and their mouse presses what
+     * lies uppermost.
+     */
     handsOn(page: Page): Hands {
       const press = (keys: string) =>
         xdotool(
@@ -198,7 +205,10 @@ export async function openOwnDisplay() {
     cardUnder,
     /** Waits for a notice's card, which comes beside the bars and tools of the app's window. */
     noticeCard: () => cardUnder(1000, 190, 372),
-    /** On one of the app's panels. What falls beside a panel's picture goes through it, and the picture may still come. */
+    /**
+     * Clicks on one of the app's panels. It waits until the panel has its picture there: beside the picture,
+     * a click goes through.
+     */
     async click(x: number, y: number) {
       await xdotool("mousemove", Math.round(x), Math.round(y));
       await until(async () => {

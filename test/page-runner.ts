@@ -34,16 +34,19 @@ interface Run {
   end(): void;
 }
 
-/** Where the mouse is over nothing on the next file's page. */
+/** A place outside the page, so that the mouse is over nothing when the next file begins. */
 const OUTSIDE = { x: -1, y: -1 };
 
-/** The app's pages share one. These run side by side, each as busy as an app. */
+/**
+ * The app's pages share one process. The tests' pages run side by side, each as busy as an app, so each gets
+ * its own.
+ */
 const OWN_PROCESSES = ["--renderer-process-limit=100"];
 
 const root = join(import.meta.dirname, "..");
 const nameOf = (file: string) => file.replaceAll(/[^a-z0-9]+/gi, "-");
 
-/** Nobody looks at a test's page, and what can't be seen is neither painted nor put together into a picture. */
+/** Makes a test's page invisible. The browser then neither paints it nor puts it together into a picture. */
 const UNSEEN = 'frameElement.style.opacity = "0";';
 
 const HOST_SCRIPT = `var bridge = { install(transport) {
@@ -75,14 +78,17 @@ const HOST_SCRIPT = `var bridge = { install(transport) {
   });
 } }`;
 
-/** The files are named from the project's top, and only these can be run. A bench measures pages that are `drawn`. */
+/**
+ * Only these files can be run. They are named from the project's top. With `drawn` the pages are painted, as
+ * a bench needs it.
+ */
 export async function openPageRunner(
   files: readonly string[],
   { drawn = Boolean(process.env.TAMSEL_PICTURES) } = {},
 ) {
   const folder = mkdtempSync(join(tmpdir(), "tamsel-page-tests-"));
   const runs = new Map<Page, Run>();
-  /** Opening one, with a process to draw it, costs more than most files do. */
+  /** Windows for the next files. To open one, with a process to draw it, costs more than most files do. */
   const freeWindows: AppWindow[] = [];
   const [desktop, isBuilt] = await Promise.all([
     openTestDesktop(folder, OWN_PROCESSES),
@@ -116,7 +122,7 @@ export async function openPageRunner(
   });
 
   async function run(file: string, hear = (_told: Told) => {}): Promise<Outcome> {
-    // One that can't be built fails alone, and says why.
+    // After a failed build each file is built alone, so that only the faulty one fails, and says why.
     if (!isBuilt) await makePages([file], folder);
     const outcome: Outcome = { tests: [], figures: [] };
     const window = freeWindows.pop() ?? desktop.windows.create({ width: 1000, height: 700 });
@@ -155,7 +161,7 @@ export async function openPageRunner(
     const isAsNew = !run.isResized && outcome.tests.every(({ error }) => error === null);
     if (isAsNew) {
       await (await run.person).move(OUTSIDE);
-      // With a page that has the keyboard, the whole window would lose it.
+      // If the page kept the keyboard, the whole window would lose it with the page.
       await page.run("parent.focus()");
     }
     page.close();
@@ -173,7 +179,7 @@ export async function openPageRunner(
   };
 }
 
-/** All at once, since most of them carry the same large part of the app. */
+/** Builds all pages at once, since most of them carry the same large part of the app. */
 async function makePages(files: readonly string[], folder: string): Promise<void> {
   await build({
     entryPoints: files.map((file) => ({ in: join(root, file), out: nameOf(file) })),
@@ -197,8 +203,8 @@ async function makePages(files: readonly string[], folder: string): Promise<void
 }
 
 /**
- * What the app loads on first use comes with the page, and still runs on first use. So no test has to wait for a file,
- * which takes long on a busy computer.
+ * Puts the parts that the app loads on first use into the page. They still run only on first use, but no test
+ * has to wait for a file, which takes long on a busy computer.
  */
 const lazyPartsInside: Plugin = {
   name: "lazy-parts-inside",

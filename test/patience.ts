@@ -9,10 +9,16 @@ export const PATIENCE_MS = 60_000;
 /** How long one whole test may take. This only ends a test that hangs in something other than a waiting helper. */
 export const LONGEST_TEST_MS = 600_000;
 
-/** Shorter for a few files, whose developer waits for them: the test command names it. */
+/**
+ * The patience on a computer that isn't busy. The test command sets a shorter one when it runs only a few
+ * files, since their developer waits for them.
+ */
 const AT_REST_MS = Number(process.env.TAMSEL_PATIENCE_MS) || PATIENCE_MS;
 
-/** Everything takes longer on a busy computer, which it may have become while the test waited. */
+/**
+ * The patience by the computer's present load. It is asked for again and again, since the load may grow while
+ * a test waits.
+ */
 export function patienceNow(): number {
   const busyness = Math.max(1, loadavg()[0]! / availableParallelism());
   return Math.min(AT_REST_MS * busyness, PATIENCE_MS);

@@ -15,18 +15,18 @@ export interface Hands {
 }
 
 export interface Person extends Hands {
-  /** Presses one key and keeps it down. */
+  /** Presses a key, and doesn't let go. */
   holdDown(key: string): Promise<void>;
-  /** Through an input method: the text stands in the field, not yet finished. */
+  /** Writes through an input method: the text stands in the field, but isn't finished yet. */
   compose(text: string): Promise<void>;
-  /** Enter, as an input method takes it to finish that text. */
+  /** Presses Enter, which the input method takes to finish that text. */
   finishComposing(text: string): Promise<void>;
   /** Presses the button, moves in small steps, lets go. */
   drag(from: { x: number; y: number }, to: { x: number; y: number }): Promise<void>;
   dropFiles(at: { x: number; y: number }, files: string[]): Promise<void>;
 }
 
-/** People hold a mouse's button for a moment, and what is pressed may move away meanwhile. */
+/** People hold a mouse's button for a moment. Meanwhile the thing that they press may move away. */
 const HELD_MS = 60;
 const HELD_FRAMES = "new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))";
 
@@ -53,7 +53,10 @@ const KEY_CODES: Record<string, number> = {
   Delete: 46,
   Meta: 91,
 };
-/** Without theirs, a browser takes a punctuation mark for the key whose number its character has. */
+/**
+ * The key codes of punctuation marks. Without one, a browser takes the mark for the key whose code is the
+ * number of its character.
+ */
 const MARKS: Record<string, number> = {
   ";": 186,
   "=": 187,
@@ -94,7 +97,10 @@ export async function personAt(page: Page): Promise<Person> {
   const mouse = (type: string, { x, y }: { x: number; y: number }, extra: object = {}) =>
     send("Input.dispatchMouseEvent", { type, x, y, ...extra });
 
-  /** A page that nobody sees draws nothing, and one that goes at the press answers nothing. */
+  /**
+   * Waits for two frames, but not for long: a page that nobody sees draws none, and one that closes at the
+   * press never answers.
+   */
   async function holdButton(): Promise<void> {
     const drawn = page.run(HELD_FRAMES).catch(() => {});
     await wait(HELD_MS);

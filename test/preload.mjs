@@ -15,7 +15,8 @@ const run = dirname(process.env.TAMSEL_TEST_BUILD ?? "");
 const plain = join(run, "plain");
 
 enableCompileCache(join(root, "build", "compiled-tests"));
-// The programs that tests start keep theirs apart, since many lie at passing paths. It goes with the run.
+// The programs that tests start have a cache of their own, which is deleted after the run. Many of them lie
+// at paths that don't last.
 if (process.env.TAMSEL_TEST_BUILD) process.env.NODE_COMPILE_CACHE = join(run, "compiled");
 
 if (existsSync(plain))
@@ -33,7 +34,10 @@ if (isMainThread) {
   after(() => void setTimeout(failForLeak, PATIENCE_MS).unref());
 }
 
-/** A timer, socket or child that outlives the tests would hold up the run for ever. It is often a leak in the app too. */
+/**
+ * Ends the run. A timer, socket or child process that outlives the tests would hold it up for ever, and is
+ * often a leak in the app too.
+ */
 function failForLeak() {
   const open = process.getActiveResourcesInfo().join(", ");
   console.error(`${process.argv[1]} is done, but its process doesn't end. Still open: ${open}`);

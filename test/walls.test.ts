@@ -57,14 +57,14 @@ const PAGES: Walls = {
   "*": ["design", "shared"],
 };
 
-/** What the other screens take from the Agents view, and Wren's hands in it. */
+/** What other screens may import from the Agents view, and from Wren's tools in it. */
 const AGENTS_FACES = ["agents/index.ts", "agents/voice/index.ts", "agents/when-there.ts"];
 
 const DASHBOARD: Walls = {
   // A screen, or a domain's cards and dialogs.
   "*": ["*", ...AGENTS_FACES],
   agents: ["*"],
-  // These two put the others together, so none may need them.
+  // These two put the other screens together, so no screen may need them.
   settings: ["*", ...AGENTS_FACES],
   ".": ["*", "settings", "agents/screen.ts", "agents/when-there.ts"],
 };
@@ -73,16 +73,16 @@ const AGENTS_VIEW: Walls = {
   model: [],
   turns: ["model"],
   dialogs: ["model"],
-  // A feature: conversation, composer, sidebar and every later one.
+  // Each feature: the conversation, the composer, the sidebar and so on.
   "*": ["model", "turns", "dialogs"],
-  // The spoken assistant does what clicks do, wherever they fall. Nothing here imports it.
+  // The spoken assistant does what clicks do, in every feature. No feature may import it.
   voice: ["model", "turns", "dialogs", "*"],
   shell: ["model", "turns", "dialogs", "*", "."],
   ".": ["model", "turns", "dialogs", "*", "shell"],
 };
 
 const AGENTS_MODEL: Walls = {
-  // What all rooms stand on. The record of the view's state and the events name two shapes of the rooms above.
+  // The files that all rooms stand on. For the shapes of two records, they import from the rooms above them.
   ".": ["work/live-turn.ts", "projects/workspace-store.ts"],
   work: ["."],
   projects: ["."],
@@ -129,7 +129,10 @@ test("no file imports itself, however far round", () => {
   assertNone(findCycle(arrows));
 });
 
-/** A domain that another one needs compiles without being listed, and would then never start, answer or stop. */
+/**
+ * A domain that others need compiles even if it isn't in the list. But then it would never start, answer or
+ * stop.
+ */
 test("every domain that the app makes is in its list, in the order of making", () => {
   const app = readFileSync(join(import.meta.dirname, "../src/main/app/app.ts"), "utf8");
   const notDomains = ["registry", "services"];
@@ -167,7 +170,7 @@ function roomOf(file: string): string {
   return file.includes("/") ? file.slice(0, file.indexOf("/")) : ".";
 }
 
-/** The arrows that begin and end in a folder, with their paths from there on. */
+/** The arrows within a folder, with their paths from there on. */
 function inside(folder: string): Arrow[] {
   const found = arrows.filter(({ from, to }) => from.startsWith(folder) && to.startsWith(folder));
   assert.ok(found.length > 0, `${folder} has moved, so nothing in it is checked`);

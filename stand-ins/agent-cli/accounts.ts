@@ -60,7 +60,9 @@ const ANSWERS: Partial<Record<AgentCli, Answers>> = {
   },
 };
 
-/** Ends the program when that is what it was started for. */
+/**
+ * Answers a command about logins or models, and ends the program. Any other command is left to the caller.
+ */
 export async function serveAccountCommand(cli: AgentCli): Promise<void> {
   if (Array.isArray(scenarioPart())) return;
   const command = process.argv.slice(2).join(" ");

@@ -1,4 +1,7 @@
-/** How the four stand-ins that speak the Agent Client Protocol differ. Only OpenCode's is taught by the real program. */
+/**
+ * How the four stand-ins that speak the Agent Client Protocol differ. Only OpenCode's follows what the real
+ * program does.
+ */
 import { matchesGlob } from "node:path";
 import { type Fields, fieldsOf, isFields, parseJson } from "../../src/common/rules/loose-json.ts";
 import type { ToolAction } from "./script.ts";
@@ -23,14 +26,14 @@ export type Verdict = "run" | "ask" | "refuse";
 export interface Manners {
   product: string;
   loginVariable: string;
-  /** The first is the one that a new session has. */
+  /** The modes of a session. A new one has the first. */
   modes: string[];
   verdict(call: Call, access: Access): Verdict;
-  /** The stop reason with which it gives up its turn after a denial. Without one it goes on. */
+  /** The stop reason with which the CLI gives up its turn after a denial. Without one, the turn goes on. */
   afterDenial?: string;
   /** The updates that announce a call. */
   announce(call: Call): Fields[];
-  /** Its one-shot run's words when it has no login. */
+  /** What the one-shot run says when it has no login. */
   signedOut: string;
   usageLimit: string;
   refusedKey?: string;
@@ -41,7 +44,7 @@ export type AcpProgram = keyof typeof MANNERS;
 
 const announceWhole = ({ name, ...call }: Call) => [{ sessionUpdate: "tool_call", title: name, ...call }];
 
-/** The input follows in an update, under another title. */
+/** Announces a call without its input. That follows in an update, under another title. */
 const announceInSteps = ({ name, rawInput, ...call }: Call) => [
   { sessionUpdate: "tool_call", ...call, title: name, status: "pending", rawInput: {} },
   { sessionUpdate: "tool_call_update", ...call, title: `${name} it`, status: "in_progress", rawInput },
@@ -79,7 +82,7 @@ export const MANNERS = {
     product: "OpenCode",
     loginVariable: "XDG_DATA_HOME",
     modes: ["build", "plan"],
-    /** Without rules it asks about nothing, and its plan mode stops only edits. */
+    /** Without rules OpenCode asks about nothing, and its plan mode stops only edits. */
     verdict({ kind }, { words, mode }) {
       const rules = fieldsOf(fieldsOf(parseJson(process.env.OPENCODE_CONFIG_CONTENT ?? "")).permission);
       const tool = kind === "edit" ? "edit" : "bash";

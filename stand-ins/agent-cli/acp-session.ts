@@ -83,7 +83,7 @@ export class AcpSession {
     process.chdir(textOf(cwd));
     if (readScript()?.signedOut) throw new Failure("Authentication required");
     const session = sessionId ? savedSession(this.#manners, textOf(sessionId)) : this.#session;
-    // OpenCode doesn't say here what is wrong. Its one-shot run does.
+    // OpenCode's kept process doesn't say here what is wrong. Its one-shot run does.
     if (!session)
       throw new Failure(this.#program === "opencode" ? "OpenCode service failure" : "Session not found");
     this.#session = session;
@@ -148,7 +148,10 @@ export class AcpSession {
     };
   }
 
-  /** The tool "cursor/ask_question" or "cursor/create_plan" stands for that request, and the reply is said aloud. */
+  /**
+   * A tool named "cursor/ask_question" or "cursor/create_plan" stands for Cursor's request of that name. The
+   * agent says the reply aloud.
+   */
   async #ask({ name, ...call }: Call, signal: AbortSignal): Promise<boolean> {
     if (name.startsWith("cursor/")) {
       const { outcome } = await this.#request(name, call.rawInput, signal);

@@ -1,4 +1,7 @@
-/** What the kept process and the one-shot run of these stand-ins share: saved sessions, and playing one message. */
+/**
+ * What the kept process and the one-shot run of the ACP stand-ins share: saved sessions, and playing one
+ * message.
+ */
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
@@ -12,14 +15,14 @@ import { readScript, released } from "./script.ts";
 
 export const TURN_COST_USD = 0.01;
 
-/** As the real ones do, a session keeps its mode until it is told another. */
+/** Like those of the real CLIs, a session keeps its mode until it is told another. */
 export interface Session {
   id: string;
   mode: string;
   answers: string[];
 }
 
-/** How one way of running words what happens. */
+/** How the kept process or the one-shot run words what happens. */
 export interface Speaker extends Pick<Voice, "signal" | "fragment" | "goDeaf"> {
   block?: Voice["block"];
   announce(call: Call): void;
@@ -39,7 +42,7 @@ export function savedSession(manners: Manners, id: string): Session | undefined 
   return existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : undefined;
 }
 
-/** Answers the stop reason. Throws a `Failure` when the turn ends in an error. */
+/** Returns the turn's stop reason. Throws a `Failure` when the turn ends in an error. */
 export async function playMessage(
   text: string,
   { manners, session, access }: { manners: Manners; session: Session; access: Access },

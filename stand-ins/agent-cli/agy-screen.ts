@@ -23,7 +23,7 @@ export function showAgyScreen({ dictations = [], connectsEarly }: AgentScript): 
   let samples = 0;
   let crossings = 0;
   let wasUp = false;
-  /** A block of samples may end in the middle of one. */
+  /** The first half of a sample whose second half comes with the next block. */
   let half = Buffer.alloc(0);
 
   function draw(): void {
@@ -82,7 +82,7 @@ export function showAgyScreen({ dictations = [], connectsEarly }: AgentScript): 
   function transcribe(): void {
     state = "Transcribing";
     draw();
-    // What is still on its way counts.
+    // Sound that is still on its way counts too.
     setTimeout(() => {
       hangUp();
       const seconds = samples / SAMPLE_RATE;

@@ -1,4 +1,4 @@
-/** The agy stand-in, kept and one-shot. No real agy has taught it. */
+/** The agy stand-in, kept and one-shot. It follows no real agy. */
 import { randomUUID } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
@@ -23,7 +23,7 @@ export async function runAgy(words: string[]): Promise<void> {
     throw new Failure("flag provided but not defined: -input-format");
   const resumed = words.includes("--conversation") ? words[words.indexOf("--conversation") + 1] : "";
   const conversation_id = resumed || randomUUID();
-  // It has one character for each turn that was answered.
+  // This file has one character for each turn that was answered.
   const file = join(homedir(), ".agy-stand-in", conversation_id);
   const turnsSoFar = () => (existsSync(file) ? readFileSync(file, "utf8").length : 0);
   const tellResult = (result: object) => print({ event: "result", result: { conversation_id, ...result } });

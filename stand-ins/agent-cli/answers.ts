@@ -6,9 +6,9 @@ import { type Action, nextReview, nextTurn, readScript, replyTo } from "./script
 
 export interface Message {
   text: string;
-  /** One of the app's own passes. */
+  /** The message belongs to one of the app's own passes. */
   lean: boolean;
-  /** It was added to a running turn. */
+  /** The message was added to a running turn. */
   joined: boolean;
   /** The conversation has had no answer yet. */
   first: boolean;
@@ -97,7 +97,7 @@ function code(name: string): string {
   return `\`${name.replaceAll(/[`|\n]/g, " ")}\``;
 }
 
-/** The app puts what it adds to a message before it. */
+/** The user's own words. The app puts what it adds to a message before them. */
 function ownWords(prompt: string): string {
   return prompt.trim().split("\n").at(-1) ?? "";
 }

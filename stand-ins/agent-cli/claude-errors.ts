@@ -9,7 +9,7 @@ interface ApiError {
   error: string;
   status?: number;
   type?: string;
-  /** The cause that its retries name. Without one it is not tried again. */
+  /** The cause that Claude names when it tries again. Without one it doesn't. */
   retried?: string;
 }
 
@@ -44,7 +44,10 @@ const API_ERRORS: Record<Refusal | "no-login", ApiError> = {
   "no-login": { text: "Not logged in · Please run /login", error: "authentication_failed" },
 };
 
-/** Prints what comes before the failure, and answers the failure. `switchModel` is true when there is a backup. */
+/**
+ * Prints what comes before the failure, and returns the failure. `switchModel` returns whether there is a
+ * backup model.
+ */
 export function refused(refusal: keyof typeof API_ERRORS, switchModel: () => boolean): Failure {
   const { text, retried, status } = API_ERRORS[refusal];
   const retry = () => {
@@ -79,7 +82,10 @@ export function printRetry(
   });
 }
 
-/** A failure is said twice. This prints it dressed as an answer, and answers the fields that say it in the result. */
+/**
+ * Claude tells each failure twice. This prints it in the form of an answer, and returns the fields that tell
+ * it in the turn's result.
+ */
 export function reportFailure({ message: text }: Failure): object {
   const {
     error = "unknown",

@@ -48,7 +48,7 @@ export function helpText(): string {
   return ["Options:", ...known.filter((flag) => !lacking.includes(flag))].join("\n  ");
 }
 
-/** Throws what is wrong with them. */
+/** Throws if the real Claude would refuse these arguments. */
 export function readFlags(args: string[]) {
   const { values: flags } = parseArgs({ args, options: OPTIONS });
   const { lacksFlags = [], asRoot } = readScript() ?? {};

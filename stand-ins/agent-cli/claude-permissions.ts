@@ -32,7 +32,8 @@ export class Permissions {
   verdictOn(tool: string): Verdict {
     if (this.#flags["permission-prompt-tool"] && this.asksByRule(tool)) return "ask";
     const isEdit = EDITS.includes(tool);
-    // Plan mode stops edits only. A command runs when a rule allows it or the service finds it harmless.
+    // Plan mode stops edits only. Claude runs a command in it when a rule allows that or its service finds
+    // the command harmless. Here every command counts as harmless.
     if (this.mode === "plan") return isEdit ? { refusal: "Cannot write while in plan mode." } : "run";
     const isFree = ["bypassPermissions", "auto", isEdit && "acceptEdits"].includes(this.mode);
     const isGuarded = isEdit || COMMANDS.includes(tool) || tool === "AskUserQuestion";
@@ -42,7 +43,9 @@ export class Permissions {
       : { refusal: `Permission to use ${tool} was not granted.` };
   }
 
-  /** Such a rule wins over whatever allows the tool. */
+  /**
+   * Whether a rule has Claude ask before it uses the tool. Such a rule wins over whatever allows the tool.
+   */
   asksByRule(tool: string): boolean {
     const { permissions } = fieldsOf(parseJson(this.#flags.settings ?? "{}"));
     return listOf(fieldsOf(permissions).ask).includes(tool);

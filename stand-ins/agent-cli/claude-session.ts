@@ -43,11 +43,11 @@ export class ClaudeSession implements ClaudeProcess {
   readonly #sessionId: string;
   readonly #transcript: ReturnType<typeof openTranscript>;
   readonly #queue: Job[] = [];
-  /** What works in the background, each with what ends it. */
+  /** The tasks that run in the background, each with what stops it. */
   readonly #tasks = new Map<Fields, AbortController>();
   readonly #asking = new Map<unknown, (answer: Fields) => void>();
   readonly #permissions: Permissions;
-  /** The app's own, which is asked before each call. */
+  /** The id of the app's own hook, which is asked before each call. */
   #hook = "";
   /** The model of each turn that was answered in this session, also by its earlier processes. */
   readonly #charged: string[];
@@ -60,7 +60,7 @@ export class ClaudeSession implements ClaudeProcess {
   #tokens = BASE_TOKENS;
   #lastWords = "";
 
-  /** Throws when it can't run with these words. */
+  /** Throws when Claude can't run with these arguments. */
   constructor(words: string[]) {
     this.flags = readFlags(words);
     const { resume, model = "" } = this.flags;
@@ -80,7 +80,10 @@ export class ClaudeSession implements ClaudeProcess {
     settings.runStartHooks();
   }
 
-  /** The process ends by itself once it has nothing left to do, and a kept one when its input does, unless it is deaf. */
+  /**
+   * A one-shot process ends by itself once it has nothing left to do. A kept one ends with its input, unless
+   * it is deaf.
+   */
   async serve(): Promise<void> {
     const delay = readScript()?.startDelayMs;
     if (delay) await setTimeout(delay);
@@ -150,7 +153,7 @@ export class ClaudeSession implements ClaudeProcess {
     );
     if (answer.behavior === "deny") return textOf(answer.message) || "Denied.";
     assert.equal(answer.behavior, "allow");
-    // It runs what a yes returns.
+    // After a rule that asks, Claude runs the input that comes with the yes.
     if (this.#permissions.asksByRule(name)) Object.assign(fieldsOf(input), answer.updatedInput);
     else assert.deepEqual(answer.updatedInput, JSON.parse(JSON.stringify(input)), "A yes returns the input.");
     this.#permissions.update(answer.updatedPermissions);
@@ -189,7 +192,7 @@ export class ClaudeSession implements ClaudeProcess {
     this.#tasks.set(task, stop);
     list();
     print({ type: "system", subtype: "task_started", ...task, is_backgrounded: true });
-    // After the call's receipt, which the caller is about to print.
+    // The work begins after the call's receipt, which the caller is about to print.
     setImmediate(async () => {
       const ended = await work(stop.signal).then(
         () => end,
@@ -207,7 +210,7 @@ export class ClaudeSession implements ClaudeProcess {
       });
       print({ type: "system", subtype: "task_notification", ...task, ...ended });
       list();
-      // It reports on one that it was told to stop, and not on one that it gave up.
+      // Claude reports on a task that it was told to stop, but not on one that it gave up itself.
       if (end.status === "stopped") return;
       await setTimeout(REPORT_AFTER_MS);
       this.#enqueue({ report: `${task.description} reports: ${ended.summary}` });
@@ -235,7 +238,7 @@ export class ClaudeSession implements ClaudeProcess {
     }
   }
 
-  /** Undefined is a refusal. */
+  /** Answers a control request. Undefined is a refusal. */
   #control(request: Fields): object | undefined {
     if (request.subtype === "interrupt") {
       if (!this.#deaf) this.#running?.abort();
@@ -277,7 +280,9 @@ export class ClaudeSession implements ClaudeProcess {
     this.#running = undefined;
   }
 
-  /** An interrupt leaves added messages in the queue, and a moment in which to take them back. */
+  /**
+   * After an interrupt, added messages stay in the queue for a moment, in which the app can take them back.
+   */
   async #recover(): Promise<void> {
     const until = Date.now() + RECOVERY_MS;
     while (this.#queue.some(isJoin) && Date.now() < until) await setTimeout(10);

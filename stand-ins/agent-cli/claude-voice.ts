@@ -22,14 +22,14 @@ export interface ClaudeProcess {
   readonly flags: Flags;
   readonly standingPrompt: string;
   newId(prefix: string): string;
-  /** The size of the conversation, which grows by what is said. */
+  /** Adds a text to the conversation. Returns the usage, which tells the size that it has now. */
   grow(text: string): object;
-  /** The main agent's newest text, which the turn's result repeats. */
+  /** Notes the main agent's newest text, which the turn's result repeats. */
   said(text: string): void;
-  /** Empty for a yes, else the words of the refusal. */
+  /** Asks whether a call may run. Returns an empty text for a yes, else the words of the refusal. */
   permit(call: ToolCall, insist: boolean, signal: AbortSignal): Promise<string>;
   inBackground(task: Fields, work: (signal: AbortSignal) => Promise<void>, end: Fields): void;
-  /** False when it was given no backup model. */
+  /** Returns false when Claude was given no backup model. */
   switchToBackup(): boolean;
   goDeaf(): void;
   readJoins(): Action[];
@@ -40,7 +40,10 @@ const HELPER_PREFACE = "[Subagent hand-back] The report follows:";
 const HELPER_BOOKKEEPING =
   "agentId: a1\n<usage>subagent_tokens: 1200\ntool_uses: 1\nduration_ms: 400</usage>";
 
-/** With a `parent` it is a subagent's, started by that call as the task of that id. */
+/**
+ * The voice of the main agent. With a `parent` it is that of a subagent, which this call has started as the
+ * task `taskId`.
+ */
 export function claudeVoice(
   claude: ClaudeProcess,
   signal: AbortSignal,
@@ -80,7 +83,9 @@ export function claudeVoice(
     tell({ type: "user", message: { role: "user", content }, tool_result_meta: [{ id, ...why }] });
   }
 
-  /** A subagent and a long command are tasks also in the foreground, though no list names them. */
+  /**
+   * Claude treats a subagent and a long command as tasks also in the foreground, though no list names them.
+   */
   async function inForeground(task: Fields, work: () => Promise<void>, end: Fields): Promise<void> {
     print({ type: "system", subtype: "task_started", ...task, is_backgrounded: false });
     await work();

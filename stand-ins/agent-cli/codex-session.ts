@@ -21,7 +21,7 @@ const CODEX = {
   overloaded: "Selected model is at capacity. Please try a different model.",
 };
 
-/** The second is the app's own. */
+/** The permission profiles that only read. The second is the app's own. */
 const READS = [":read-only", "tamsel-planner"];
 const FULL = "dangerFullAccess";
 
@@ -34,7 +34,10 @@ interface Policy {
   approval: string;
 }
 
-/** A thread is its log, which is made by its first turn. It keeps its last turn's policy over the command line's. */
+/**
+ * A thread is saved in its log, which its first turn makes. It keeps the policy of its last turn until it is
+ * given another.
+ */
 class Thread {
   readonly id: string;
   policy: Policy = { sandbox: READS[0]!, approval: "never" };
@@ -64,7 +67,7 @@ class Thread {
     return end;
   }
 
-  /** Inside its sandbox it asks for nothing. A script's `ask` is a call that wants to leave it. */
+  /** Codex asks for nothing inside its sandbox. In a script, `ask` marks a call that wants to leave it. */
   verdictOn(action: ToolAction): "run" | "ask" | "refuse" {
     const { sandbox, approval } = this.policy;
     const path = "write" in action ? action.write : "edit" in action ? action.edit : "";
@@ -155,7 +158,7 @@ export class CodexAppServer {
     });
 
     this.#turn = undefined;
-    // Also after a turn that used nothing, when the figures are those of an earlier one.
+    // Codex tells this also after a turn that used nothing. Then the figures are those of an earlier turn.
     this.#tellUsage(id);
     const error = end.status === "failed" ? { message: end.message } : null;
     tell("turn/completed", { turnId: undefined, turn: { id, status: end.status, error } });

@@ -1,4 +1,4 @@
-/** The Muse stand-in, kept and one-shot. No real Muse has taught it. */
+/** The Muse stand-in, kept and one-shot. It follows no real Muse. */
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import { EventEmitter, once } from "node:events";
@@ -27,7 +27,7 @@ const CHOICES = [
   { choiceId: "abort", decision: "denied", acceptsFeedback: true },
 ];
 
-/** A session is its log, and keeps its approval mode until it is told another. */
+/** A session is saved in its log. It keeps its approval mode until it is told another. */
 class Session {
   readonly id: string;
   readonly #file: string;

@@ -3,7 +3,7 @@ import { actionsFor } from "./answers.ts";
 import { Failure, play, type Voice } from "./player.ts";
 import { type Action, type Refusal, readScript } from "./script.ts";
 
-/** Every turn is counted alike. */
+/** The usage of every turn. */
 export const TURN_TOKENS = { fresh: 100, cached: 2000, output: 50 };
 
 /** How one CLI says that it can't answer. */
@@ -11,7 +11,7 @@ export interface Excuses {
   product: string;
   signedOut: string;
   usageLimit: string;
-  /** Where it has words of its own for these. */
+  /** Only for a CLI that has words of its own for these two. */
   refusedKey?: string;
   overloaded?: string;
 }

@@ -10,19 +10,19 @@ export interface Voice {
   signal: AbortSignal;
   fragment(channel: "text" | "thinking", piece: string): void;
   block(channel: "text" | "thinking", whole: string): void;
-  /** An interrupt came in the middle of a block. */
+  /** Ends a block that an interrupt has cut off. */
   cutBlock(channel: "text" | "thinking", soFar: string): void;
   /** Announces the call, asks when it has to, and does the work when allowed. False when it was denied. */
   useTool(action: ToolAction, work: () => void): Promise<boolean>;
   runHelper(action: HelperAction): Promise<void>;
   retry(): void;
   fallBack(): void;
-  /** Says what leads up to the end of the turn, and answers that end. */
+  /** Tells what leads up to the refusal, and returns the failure that ends the turn. */
   refuse(refusal: Refusal): Failure;
   standingPrompt(): string;
-  /** From here on it ignores interrupts. */
+  /** From now on the CLI ignores interrupts. */
   goDeaf(): void;
-  /** What the messages that were added meanwhile call for. */
+  /** Reads the messages that were added to the turn meanwhile. Returns the actions that they call for. */
   readJoins(): Action[];
 }
 
@@ -43,7 +43,7 @@ export async function play(actions: readonly Action[], voice: Voice): Promise<vo
   let rest = [...actions];
   for (let action = rest.shift(); action; action = rest.shift()) {
     rest = (await act(action, voice)) ?? rest;
-    // Lets what was written to the process meanwhile be read.
+    // Gives the process time to read its input.
     await setImmediate(undefined, { signal: voice.signal });
     // As with a model, a message that comes during the last step is too late for this turn.
     if (rest.length > 0) rest.push(...voice.readJoins());

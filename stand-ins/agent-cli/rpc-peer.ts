@@ -10,7 +10,7 @@ import { readScript } from "./script.ts";
 type Handler = (method: string, params: Fields) => object | Promise<object>;
 
 export class RpcPeer {
-  /** The end of its input no longer ends the process. */
+  /** When true, the end of the input doesn't end the process. */
   deaf = false;
   readonly #asking = new Map<unknown, (result: Fields) => void>();
   #requests = 0;
@@ -31,7 +31,7 @@ export class RpcPeer {
     send({ method, params });
   }
 
-  /** A refusal is answered as an empty result. */
+  /** Sends a request, and returns its result. A refusal counts as an empty one. */
   request(method: string, params: object, signal: AbortSignal): Promise<Fields> {
     const id = this.#requests++;
     send({ id, method, params });

@@ -10,30 +10,42 @@ import { setTimeout } from "node:timers/promises";
 import { claim, isReleased, scenarioPart } from "../frame.ts";
 
 export interface AgentScript {
-  /** One for each message, in order, whichever process or chat gets it. After the last, a message is only repeated back. */
+  /**
+   * One turn for each message, in order, whichever process or chat gets it. After the last, a message is only
+   * repeated back.
+   */
   turns?: Action[][];
-  /** For every message that holds the key. These come first, and use up no turn. */
+  /** The reply to every message that holds the key. These come first, and use up no turn. */
   replies?: Record<string, Action[]>;
-  /** For each change that it is to review, in order. After the last, it can't judge. */
+  /**
+   * One reply for each change that the CLI is to review, in order. After the last, it says that it can't
+   * judge.
+   */
   reviews?: Action[][];
-  /** For the app's other passes that hold the key. */
+  /** The reply to every one of the app's other passes whose prompt holds the key. */
   passes?: Record<string, Action[]>;
-  /** For the rest of them, such as naming a chat. They use up no turn, and without this get a fitting answer. */
+  /**
+   * The reply to all the remaining passes, such as the naming of a chat. Without it they get a fitting
+   * answer. No pass uses up a turn.
+   */
   lean?: Action[];
   /** How long a process takes before it reads anything. */
   startDelayMs?: number;
   refuseModelSwitch?: boolean;
   /** agy only: what each dictation says, in order. Without sound there are no words. */
   dictations?: string[];
-  /** agy only: it fetches the microphone's sound from its start on, and not with each dictation. */
+  /** agy only: it takes the microphone's sound from its start on, and not only during a dictation. */
   connectsEarly?: boolean;
-  /** It has no login, and says so when it is asked and at every message. */
+  /** The CLI has no login. It says so when it is asked, and at every message. */
   signedOut?: boolean;
-  /** Its report on the allowances, in its own words. */
+  /** The CLI's report on the allowances, in its own words. */
   usageReport?: string;
-  /** It acts as if root had started it. Who really did is never looked at, because tests often run as root. */
+  /**
+   * The CLI acts as if root had started it. Who really did is never looked at, because tests often run as
+   * root.
+   */
   asRoot?: boolean;
-  /** It is an older version, without these. */
+  /** The CLI is an older version, which lacks these flags. */
   lacksFlags?: string[];
 }
 
@@ -62,7 +74,7 @@ export type Action =
   /** These end the turn: with an error in the given words, and with all that the CLI says about such a refusal. */
   | { fail: string }
   | { refuse: Refusal }
-  /** The process exits. With `leavePipesOpen` a child of its own holds them for some seconds more. */
+  /** The process exits. With `leavePipesOpen`, a child process keeps its pipes open for some seconds more. */
   | { exit: number; stderr?: string; leavePipesOpen?: boolean }
   /** A record, or any text, exactly as given: a text gets no line feed. */
   | { print: object | string };

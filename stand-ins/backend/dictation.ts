@@ -32,7 +32,7 @@ interface Expansion {
   source: string;
 }
 
-/** Whatever the user does anyway. */
+/** How fast every user is taken to type. */
 const TYPING_WORDS_A_MINUTE = 40;
 
 const DEVELOPER_PACK = {
@@ -63,14 +63,15 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
 
   const player = createDictationPlayer({ emit, pasted, ended: () => void setTimeout(pressNext, 1000) });
 
-  /** The user's next press. A key that is switched off hears none. */
+  /** Plays the user's next press of the dictation key. A key that is switched off hears none. */
   function pressNext(): void {
     const [next, ...later] = waiting;
     if (next && key.active && player.start(next)) waiting = later;
   }
 
   function pasted({ text, heard = text, learned = [] }: PlayedDictation, seconds: number): void {
-    // Into any other program it would only write by accident: the user who plays a scene is in a terminal.
+    // The words are typed only into a field of the app itself. In another program that would be an accident:
+    // the user who plays a scene is in a terminal.
     if (ownField.focused) typeIntoApp(text);
     const row = history.add({
       id: lists.nextId(),
@@ -270,7 +271,8 @@ export function createDictationHalf({ emit, scenario, lists }: Program): Half {
 }
 
 /**
- * The real backend works every desktop by itself. This one needs a helper, and without it the words are only listed.
+ * The real backend types on every desktop by itself. This one needs `xdotool`. Without it the words are only
+ * listed in History.
  */
 function typeIntoApp(text: string): void {
   if (process.env.DISPLAY) execFile("xdotool", ["type", "--delay", "1", text], () => {});

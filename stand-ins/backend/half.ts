@@ -1,4 +1,7 @@
-/** The backend's stand-in is made of halves, dictation and meetings, each with its own routes. */
+/**
+ * The backend's stand-in has a half for dictation, one for meetings and one for other apps, each with its own
+ * routes.
+ */
 import type { BackendEvent } from "../../src/common/contract/records/backend.ts";
 import type { KeptLists } from "./lists.ts";
 import type { BackendScenario } from "./scenario.ts";
@@ -10,7 +13,7 @@ export interface Half {
   routes: Record<string, Route>;
   /** For paths that `routes` can't name, such as one with an id in its middle. */
   routeFor?(route: string): Route | undefined;
-  /** Hears the first scenario and each later one. */
+  /** Called with the first scenario and with each later one. */
   play?(scenario: BackendScenario): void;
 }
 
@@ -30,7 +33,7 @@ export class Refusal extends Error {
   }
 }
 
-/** Read with GET, and set with POST and a query of the same names. */
+/** Two routes for a group of switches. GET reads them, and POST sets them by a query that has their names. */
 export function keptSwitch(
   path: string,
   state: Record<string, boolean>,

@@ -5,7 +5,7 @@ import { readJsonFile, setAside, writeWhole } from "../../src/main/base/files/wh
 
 export interface KeptList<Row extends { id: number | string }> {
   all(): Row[];
-  /** Goes first. */
+  /** Puts the row before all others. */
   add(row: Row): Row;
   /** Null when no row has that id. */
   change(id: string, changes: Partial<Row>): Row | null;
@@ -14,11 +14,11 @@ export interface KeptList<Row extends { id: number | string }> {
 
 export interface KeptLists {
   list<Row extends { id: number | string }>(name: string): KeptList<Row>;
-  /** Never given twice, also not after a restart. */
+  /** Returns a number that was never given before, also not before a restart. */
   nextId(): number;
 }
 
-/** Without a file they last as long as the process. */
+/** Without a file the lists last only as long as the process. */
 export function keepLists(file: string | undefined): KeptLists {
   const lists = new Map<string, { id: number | string }[]>();
   const stored = file ? readJsonFile(file) : null;

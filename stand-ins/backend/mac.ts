@@ -6,7 +6,7 @@ import type { PlayedItem, PlayedWindow } from "./played-window.ts";
 type Answer = Fields & { ok: boolean };
 
 const NO_WINDOW = { ok: false, error: "A stand-in plays the backend, and it can't use other apps." };
-/** Only the user may take the last step of these. */
+/** A button with such a word takes a last step, which needs the user's yes. */
 const FINAL = /\b(send|buy|delete)\b/i;
 
 export function createMacHalf({ scenario }: Program): Half {
@@ -15,7 +15,7 @@ export function createMacHalf({ scenario }: Program): Half {
   let list = 0;
   let focus: PlayedItem | undefined;
 
-  /** A scenario that is played again begins anew. */
+  /** Returns the scenario's window. When that has changed, its items are as the scenario has them. */
   function windowNow(): PlayedWindow | undefined {
     const played = scenario().mac;
     if (JSON.stringify(played) !== text) {

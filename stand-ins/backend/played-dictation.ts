@@ -19,7 +19,7 @@ export interface PlayedDictation {
 }
 
 export interface DictationPlayer {
-  /** False while another one runs. */
+  /** Plays a dictation. Returns false while another one runs. */
   start(dictation: PlayedDictation): boolean;
   /** Ends the recording. A cancelled one leaves nothing. */
   stop(cancel: boolean): void;
@@ -28,9 +28,9 @@ export interface DictationPlayer {
 
 export interface DictationPlayerParts {
   emit(event: BackendEvent): void;
-  /** The words have been written where the cursor is. */
+  /** Called when the words have been written where the cursor is. */
   pasted(dictation: PlayedDictation, seconds: number): void;
-  /** Idle again, whatever came of it. */
+  /** Called when the player is idle again, however the dictation ended. */
   ended(): void;
 }
 

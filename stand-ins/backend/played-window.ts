@@ -6,7 +6,7 @@ export interface PlayedWindow {
   items: PlayedItem[];
   /** The text that is selected in it. */
   selected?: string;
-  /** The app may not use others yet. */
+  /** Tamsel is not yet allowed to use other apps. */
   needsAccess?: boolean;
 }
 

@@ -28,7 +28,7 @@ export function createRoutes(parts: {
   emit(event: BackendEvent): void;
   scenario(): BackendScenario;
 }): Routes {
-  // Beside the account's database, so that they outlast a restart.
+  // The files lie beside the account's database, so that they outlast a restart.
   const beside = (name: string) => process.env.ZP_DB_PATH && `${process.env.ZP_DB_PATH}.${name}.json`;
   const nudgesFile = beside("nudges");
   const stored = nudgesFile ? readJsonFile(nudgesFile) : null;

@@ -16,7 +16,7 @@ export interface BackendScenario {
   take?: number;
   /** 0 stops the heartbeat. */
   heartbeatMs?: number;
-  /** Ends with this code or by this signal, that long after it has read the scenario. */
+  /** The backend ends with this code or by this signal, `afterMs` after it has read the scenario. */
   end?: ({ code: number } | { signal: NodeJS.Signals }) & { afterMs?: number };
   ignoreTerminate?: boolean;
   /** How late every answer comes. */
@@ -44,7 +44,10 @@ export interface BackendScenario {
   mac?: PlayedWindow;
 }
 
-/** Returns the way to the scenario as it is now. `changed` hears the first one and each later one. */
+/**
+ * Returns a function that gives the scenario as it is now. `changed` is called with the first scenario and
+ * with each later one.
+ */
 export function followScenario(changed: (scenario: BackendScenario) => void): () => BackendScenario {
   const file = process.env[BACKEND_SCENARIO];
   let text: string | undefined;
@@ -59,7 +62,7 @@ export function followScenario(changed: (scenario: BackendScenario) => void): ()
     return scenario;
   }
 
-  // The folder and not the file: a file that is replaced takes its watcher along.
+  // This watches the folder, because a file that is replaced takes its watcher along.
   if (file) watch(dirname(file), current);
   current();
   return current;

@@ -7,7 +7,7 @@ import { BACKEND_PROGRAM, BACKEND_SCENARIO, type BackendScenario } from "./scena
 export interface BackendStage {
   /** The stage's variables, and the one that names the scenario. */
   readonly env: Record<string, string>;
-  /** For the backend that runs and every later one. */
+  /** Sets the scenario, for the backend that runs and for every later one. */
   play(scenario: BackendScenario): void;
   starts(): Call[];
   /** What the latest backend was asked, each as "POST /api/hotkey/start". */

@@ -41,7 +41,7 @@ export function openTranscriptions(file: string) {
 
   return {
     all,
-    /** Every file holds what the scenario says. */
+    /** Every sound file is taken to hold the scenario's `transcript`. */
     transcribe(path: string, { transcript }: BackendScenario): Transcription {
       if (!existsSync(path)) throw new Refusal(400, "That file is not there any more.");
       if (!transcript)

@@ -24,7 +24,7 @@ let heartbeat: NodeJS.Timeout | undefined;
 let ending: NodeJS.Timeout | undefined;
 
 process.on("SIGTERM", () => scenario().ignoreTerminate || process.exit(0));
-// Ctrl+C reaches the whole terminal; the app ends this program itself, in its turn.
+// Ctrl+C reaches all programs in the terminal. But the app ends this one itself, in its turn.
 process.on("SIGINT", () => {});
 const scenario = followScenario(play);
 eachLine(process.stdin, serve);

@@ -14,7 +14,7 @@ const SPEAKING_MS = 1800;
 const PAUSE_MS = 2500;
 const LOOK_MS = 100;
 
-/** Plays it for everybody who joins, for as long as the service runs. */
+/** Plays the turns in every talk, for as long as the service runs. */
 export async function playTalks(
   openAi: OpenAiStandIn,
   turns: readonly PlayedTurn[],
@@ -65,7 +65,7 @@ async function playTalk(
 
 const isQuestion = ({ type }: Fields) => type === "response.create";
 
-/** False once the user has hung up. */
+/** Waits for an event that passes. Returns false if the user hangs up first. */
 async function hears(talk: JoinedTalk, passes: (event: Fields) => boolean): Promise<boolean> {
   let isHeard = false;
   void talk.next(passes).then(() => {

@@ -21,7 +21,7 @@ export interface OpenAiReply {
   body: string | object;
 }
 
-/** One page that has joined. */
+/** A talk that a page has joined. */
 export interface JoinedTalk {
   /** Resolves with the first event that passes, also one that came before. Each is given once. */
   next(passes: (event: Fields) => boolean): Promise<Fields>;
@@ -34,7 +34,10 @@ export interface JoinedTalk {
 export interface OpenAiStandIn {
   readonly url: string;
   readonly requests: OpenAiRequest[];
-  /** From now on the path answers this. Without a reply it is served again. The socket's is sent as an error event. */
+  /**
+   * Sets what a path answers from now on. Without a reply it answers as usual again. The socket sends its
+   * reply as an error event.
+   */
   answer(path: string, reply?: OpenAiReply): void;
   /** The next talk, once its channel is open. */
   talk(): Promise<JoinedTalk>;

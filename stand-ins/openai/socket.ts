@@ -5,7 +5,7 @@ import type { Duplex } from "node:stream";
 
 const PROTOCOL = "258EAFA5-E914-47DA-95CA-C5AB0DC85B11";
 
-/** Returns what sends a record. */
+/** Accepts a WebSocket. Returns the function that sends a record over it. */
 export function acceptSocket(
   { headers }: IncomingMessage,
   socket: Duplex,
@@ -36,7 +36,7 @@ export function acceptSocket(
   };
 }
 
-/** What a client sends is masked. */
+/** Reads the first frame, once it is whole. What a client sends is masked. */
 function firstFrame(bytes: Buffer): { text: string; length: number; isClose: boolean } | null {
   if (bytes.length < 2) return null;
   const short = bytes[1]! & 0x7f;

@@ -25,7 +25,10 @@ else if (words.includes("stream-json") && !Array.isArray(scenarioPart())) await 
 else if (process.stdout.isTTY && readScript()) await showClaudeScreen();
 else await playScenario();
 
-/** Without a script the report has no figures. With none at all, the user would be told to check the sign-in. */
+/**
+ * Prints the usage report. Without a script it has no figures, but there must be one: otherwise the user
+ * would be told to check the sign-in.
+ */
 function tellUsage(): void {
   const result =
     readScript()?.usageReport ?? "This is a stand-in for Claude Code. It has no usage to report.";

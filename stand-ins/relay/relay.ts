@@ -1,6 +1,6 @@
 /**
- * Plays the relay service: one computer on a real socket, phones in this process. It keeps which browsers are approved,
- * forwards what is sent, and cuts whoever sends a frame that is too large.
+ * Plays the relay service: one computer on a real socket, phones in this process. It keeps which browsers are
+ * approved, forwards what is sent, and cuts the connection of a computer that sends too large a frame.
  */
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
@@ -10,9 +10,9 @@ import { type Fields, fieldsOf, parseJson, textOf } from "../../src/common/rules
 const LARGEST_FRAME = 32 * 1024;
 
 export interface RelayPhone {
-  /** Oldest first, with pieces put together. */
+  /** What the phone was sent, oldest first, with pieces put together. */
   readonly heard: Fields[];
-  /** False when no computer was there to take it. */
+  /** Returns false when no computer was there to take it. */
   send(body: object): boolean;
   close(): void;
 }
@@ -69,7 +69,7 @@ export async function startRelay() {
     connect: (url: string) => new WebSocket(url.replace(/^wss:\/\/[^/?]+/, `ws://127.0.0.1:${port}`)),
     /** Cuts the computer's connection without a word. */
     drop: () => computer?.terminate(),
-    /** From now on, these of the computer's frames are lost on the way. */
+    /** From now on, those of the computer's frames that `which` picks are lost on the way. */
     lose(which: typeof isLost) {
       isLost = which;
     },

@@ -1,7 +1,7 @@
 import type { PlayedCall } from "../backend/meetings/played-call.ts";
 import type { Scene } from "./scene.ts";
 
-/** Each voice in turn, without a pause that would end its turn. */
+/** What is said in the call, line by line. */
 const CALL: [speaker: string, text: string][] = [
   ["Speaker 1", "Morning, everyone. It's Dana. Shall we go through the release?"],
   ["You", "Yes. The tests are green since last night, so we could ship on Thursday."],
@@ -32,7 +32,7 @@ The release ships on Thursday. Support gets the release notes a day before, and 
 const NAMES = `Speaker 1 = Dana | It's Dana. Shall we go through the release?
 Speaker 2 = Tom | Tom, would you tell the beta group?`;
 
-/** `paceMs` is how long each of them speaks. */
+/** `paceMs` is the time from the start of one line to that of the next. */
 export function playedCall(paceMs: number): PlayedCall {
   return {
     app: "Google Meet",
@@ -43,7 +43,7 @@ export function playedCall(paceMs: number): PlayedCall {
   };
 }
 
-/** What the agent writes about it, by the beginning of the backend's request. */
+/** What the agent writes about the call, by the beginning of the backend's request. */
 export const meetingAnswers = {
   "Write the notes of this": [{ say: [NOTES] }],
   "Who speaks in this": [{ say: [NAMES] }],
@@ -53,7 +53,8 @@ export const meetingAnswers = {
 export const meetingScenes: Record<string, Scene> = {
   meeting: {
     about: "a call: the offer to take notes, live lines, and the agent's notes when you ask for them",
-    // At the demo's start the app first has to learn that it has meetings.
+    // At the demo's start the app first has to learn that it has meetings, so the call is noticed some
+    // seconds later.
     backend: { call: { ...playedCall(4000), noticedAfterMs: 6000 } },
     programs: { claude: { passes: meetingAnswers } },
   },

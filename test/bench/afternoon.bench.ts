@@ -19,7 +19,7 @@ const CHATS = 6;
 const SITTINGS_AN_HOUR = 2;
 const TURNS_A_SITTING = 10;
 const MB = 1024 * 1024;
-/** The chats' own words stay in the store's cache and grow by this much at most. */
+/** By how much the memory may grow: the store's cache keeps the chats' own words. */
 const FLAT_MB = 3;
 
 const SHELL = ".agent-shell-screen:not([hidden])";
@@ -31,7 +31,7 @@ const TURN: Action[] = [
   { tool: "Read", input: { file_path: "src/cart.ts" } },
   { say: "The total is **right** now.\n\n```ts\nconst total = sum(lines);\n```\n\n- one\n- two" },
 ];
-/** The page and its server, as a project's own file lists them. */
+/** The program that serves the project's page. The project's `launch.json` lists it. */
 const SERVER = `require("node:http").createServer((_, response) =>
   response.setHeader("content-type", "text/html").end('<body style="background: lime">')
 ).listen(0, "127.0.0.1", function () { console.log("ready at http://localhost:" + this.address().port) })`;
@@ -76,14 +76,15 @@ async function afternoon(computer: Computer): Promise<Figure[]> {
     computer.cloud.forgetCalls();
     hours.push(await held(visitor, clock));
   }
-  // The preview's browser ends half a minute after its last tab, on a clock that nobody turns.
+  // The preview's browser ends half a minute after its last tab. Its clock is the real one, which nobody
+  // turns.
   const added = () => descendants().filter((line) => !(atStart.includes(line) || line.includes("--type=")));
   await until(() => added().length === 0).catch(() => {});
   const resting = added();
   await open.quit();
 
-  // What watches over the agents ends after some idle seconds, and what starts programs with the app's process, which is
-  // this one.
+  // Two programs outlive the app. The one that watches over the agents ends after some idle seconds. The one
+  // that starts programs ends with the app's process, which is this one.
   const left = () =>
     descendants().filter((line) => !(before.includes(line) || line.includes("run-apart-worker")));
   await until(() => left().length === 0).catch(() => {});
@@ -130,7 +131,7 @@ async function afternoon(computer: Computer): Promise<Figure[]> {
   ];
 }
 
-/** Through the message box, but without a round trip for every key. */
+/** Sends messages through the message box, but without a round trip for every key. */
 async function work({ page }: Visitor, chatId: string): Promise<void> {
   await page.run(`(async () => {
     const frame = () => new Promise(requestAnimationFrame);
@@ -158,7 +159,7 @@ function buildsAndWaits(folder: string): Action[] {
   return [{ shell: `date +%N > '${join(folder, "version.txt")}'; ${job} > /dev/null && echo Building.` }];
 }
 
-/** Another agent judges what the chat on screen changes. */
+/** Has another agent review what the chat on screen changes. */
 async function haveReviewed(visitor: Visitor): Promise<void> {
   await visitor.use("#agentModelBtn");
   await visitor.use('.agent-model-menu__tabs [data-value="reviewer"]');
@@ -194,7 +195,7 @@ async function useTerminal(visitor: Visitor): Promise<void> {
   await closeTabs(visitor, "#agentShellTabs");
 }
 
-/** With its last tab, that part of the column goes too. */
+/** Closes all tabs of a row. With the last one, that half of the column goes too. */
 async function closeTabs({ page }: Visitor, row: string): Promise<void> {
   await page.run(
     `document.querySelectorAll("${row} .agent-column-tab-close").forEach((cross) => cross.click())`,
@@ -212,7 +213,7 @@ async function held({ page }: Visitor, clock: HastenedClock) {
     nodes: number;
     jsEventListeners: number;
   };
-  // Only Linux tells.
+  // Only Linux tells which files are open.
   const files = existsSync("/proc/self/fd") ? readdirSync("/proc/self/fd").length : 0;
   const main = process.memoryUsage().heapUsed / MB;
   return { main, page: usedSize / MB, nodes, listeners, files, timers: clock.pending() };
@@ -254,7 +255,7 @@ function hastenedClock(): HastenedClock {
     pending: () => timers.size,
     async skip(ms) {
       const pause = () => new Promise((resolve) => setTimeout(resolve, 500));
-      // What is under way ends first, or it would seem to have timed out.
+      // Work that is under way gets time to end first. It would otherwise seem to have timed out.
       await pause();
       skipped += ms;
       for (const timer of [...timers]) if (timers.has(timer) && timer.at <= now()) timer.run();
@@ -263,7 +264,7 @@ function hastenedClock(): HastenedClock {
   };
 }
 
-/** The living processes that this one started, or they in turn. */
+/** The running processes that this one has started, and those that they have started in turn. */
 function descendants(): string[] {
   const table = execFileSync("ps", ["-Ao", "pid=,ppid=,stat=,args="], { encoding: "utf8" });
   const rows = table.split("\n").map((row) => row.trim().split(/\s+/));

@@ -21,7 +21,7 @@ export async function measure(): Promise<Figure[]> {
     const rounds: number[] = [];
     // The first round is not yet compiled.
     for (let round = 0; round <= ROUNDS; round++) rounds.push((await timeOf(watched)) - (await timeOf(bare)));
-    // Whatever else the computer does can only make a round longer.
+    // Other work of the computer can only make a round longer, so the shortest one counts.
     return Math.min(...rounds.slice(1));
   });
   return [

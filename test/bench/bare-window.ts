@@ -11,7 +11,7 @@ export const display = process.env.TAMSEL_HEADLESS === "0";
 
 export interface BareWindow {
   processId: number;
-  /** When its word was on the screen, by the wall clock. */
+  /** When the page's word was on the screen, by the wall clock. */
   paintedAt: number;
   close(): Promise<unknown>;
 }

@@ -20,7 +20,7 @@ export async function measure(): Promise<Figure[]> {
   ];
 }
 
-/** One after the other, as a page makes them. */
+/** The times of calls that the page makes one after the other. */
 async function bridgeCalls(page: Page): Promise<number[]> {
   return (await page.run(`(async () => {
     const times = [];
@@ -33,7 +33,7 @@ async function bridgeCalls(page: Page): Promise<number[]> {
   })()`)) as number[];
 }
 
-/** The least that any word between this process and the page can take. */
+/** The times of the simplest calls to the page. No word between this process and the page can take less. */
 async function bareCalls(page: Page): Promise<number[]> {
   const times: number[] = [];
   await page.debugger.attach("1.3");

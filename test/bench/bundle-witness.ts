@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { build } from "esbuild";
 import type { Computer } from "../app.ts";
 
-/** Bundled, since Node is slow to read its first TypeScript. */
+/** Bundles a witness, since Node is slow to read its first TypeScript. Returns the bundle's path. */
 export async function bundleWitness({ home }: Computer, name: string): Promise<string> {
   const outfile = join(home, `${name}.mjs`);
   const entryPoints = [join(import.meta.dirname, `${name}.ts`)];

@@ -31,7 +31,7 @@ export async function measure(): Promise<Figure[]> {
     const rebuildStall = rebuildDelay.percentile(99) / 1e6;
     await first.close();
 
-    // What a push costs on its way to the page.
+    // Every event is written as it would be for a page, so that this cost is measured too.
     const app = openAgents(folder, {
       onEvent: (event) => writePlainData(event, { encode: () => "", decode: () => new Uint8Array() }),
     });

@@ -1,7 +1,7 @@
 /** A person who clicks on Agents the moment that there is something to see. */
 import type { Page, Point } from "../../src/platform/desktop.ts";
 
-/** By the wall clock as the page read it, so that looking costs no time. */
+/** Times by the wall clock. The page itself reads it, so that watching the page adds nothing. */
 export interface Moments {
   clicked: number;
   /** The Agents view shows its lists and the last chat. A window opens on Home, so this proves the click too. */

@@ -13,7 +13,7 @@ import {
 import { openStage } from "../../stand-ins/stage.ts";
 import { type Figure, ms, percentile } from "./figures.ts";
 
-/** About what Claude Code takes. */
+/** Claude Code takes about this long to start. */
 const START_MS = 3000;
 const STREAM_MB = 100;
 const STALL_LIMIT_MS = 50;
@@ -82,7 +82,7 @@ async function longStream(): Promise<Figure[]> {
     if (kind !== "usage") return;
     tick();
     clearInterval(ticking);
-    // While the turn still runs, so that all it holds on to is counted.
+    // The turn still runs here, so all that it holds on to is counted.
     growth = heldMb() - before;
   });
   const { ok } = await agent.send("Go");
@@ -126,7 +126,10 @@ async function timeToFirstWord(agent: HeadlessAgent): Promise<{ time: number; se
   return { time, sessionId: agent.sessionId };
 }
 
-/** Runs in a process of its own, from its text. Short fragments cost the most to read, so most of it is those. */
+/**
+ * Prints what an agent would. It is handed to a process of its own as text. Most of what it prints are short
+ * fragments, which cost the most to read.
+ */
 async function flood(bytes: number): Promise<void> {
   const line = (record: object) => `${JSON.stringify(record)}\n`;
   const delta = { type: "text_delta", text: " wörd" };

@@ -18,7 +18,7 @@ export interface HomeTimes {
 const OPENINGS = 7;
 const { paths, counted }: { paths: string[]; counted: string } = JSON.parse(process.env.HOME_BENCH!);
 
-/** From the click on Home to the frame after the figures came. Meanwhile it counts what the hidden screen changes. */
+/** Returns the time from the click on Home to the frame after its figures have come. */
 const OPEN_HOME = (repoPaths: string[]) => `(async () => {
   const frame = () => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
   const began = performance.now();

@@ -1,4 +1,4 @@
-/** What most people's app comes back to: one chat, with an answer. */
+/** Leaves one chat with an answer: what most people's app comes back to. */
 import type { Computer } from "../app.ts";
 import { CONVERSATION, visitAgents } from "../journeys/visitor.ts";
 

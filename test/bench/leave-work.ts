@@ -14,7 +14,7 @@ import type { WorkPlace } from "./year-witness.ts";
 export interface Amount {
   projects: number;
   chatsEach: number;
-  /** So many of the first project's chats have `longTurns`. */
+  /** How many chats of the first project have `longTurns` turns. All others are short. */
   longChats: number;
   longTurns: number;
 }

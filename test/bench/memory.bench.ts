@@ -22,7 +22,7 @@ const PICK_LIMIT_MS = 20;
 const LOCKED_MS = 1000;
 const STALL_LIMIT_MS = 50;
 
-/** A sentence made of 3,000 words, some of which come far more often than others. */
+/** A sentence from a vocabulary of 3,000 words, some of which come far more often than others. */
 const sentence = (words: number) =>
   Array.from({ length: words }, () => `word${Math.floor(3000 * Math.random() ** 3).toString(36)}x`).join(" ");
 
@@ -60,7 +60,9 @@ function trackFiles(cwd: string): void {
   execFileSync("git", ["update-index", "--index-info"], { cwd, input: rows.join("") });
 }
 
-/** Only what holds the message up runs, since upkeep would cut the lessons down to its cap. */
+/**
+ * Only the hooks that hold the message up are run. The memory's upkeep would cut the lessons down to its cap.
+ */
 async function pickFigure(app: OpenAgents): Promise<Figure> {
   const { participant } = addMemory(app).memory;
   const times: number[] = [];

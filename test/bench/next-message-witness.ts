@@ -8,14 +8,14 @@ import type { Page } from "../../src/platform/desktop.ts";
 import { clickAgents } from "./click-agents.ts";
 import { firstWord } from "./first-word.ts";
 
-/** The time to the first word, each way. */
+/** The time to the first word, through the app and without it. */
 export interface Round {
   app: number;
   bare: number;
 }
 
 const ROUNDS = 20;
-/** What the app does once a turn is over is done by then. */
+/** After this time the app has also finished the work that follows a turn. */
 const REST_MS = 700;
 
 const { chatId, folder }: { chatId: string; folder: string } = JSON.parse(process.env.NEXT_MESSAGE_BENCH!);
@@ -54,6 +54,6 @@ for (let round = 0; round <= ROUNDS; round++) {
   rounds.push({ bare: await askProgram(), app: await firstWord(page) });
 }
 program.stdin.end();
-// The first starts the chat's agent.
+// The first round is left out, since it starts the chat's agent.
 console.log(`measured ${JSON.stringify(rounds.slice(1))}`);
 app.quit.quitWithoutAsking();

@@ -10,7 +10,7 @@ import { type Figure, ms, percentile } from "./figures.ts";
 import { leaveWork } from "./leave-work.ts";
 import type { Round } from "./next-message-witness.ts";
 
-/** Two frames. Nobody sees less, and a step back is mostly more. */
+/** Two frames. Nobody sees a smaller difference, and an app that gets slower mostly does so by more. */
 const LIMIT_MS = 33;
 const FILES = 2000;
 const PATIENCE_MS = 120_000;

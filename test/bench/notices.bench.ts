@@ -9,7 +9,10 @@ import { type Figure, ms, percentile } from "./figures.ts";
 import { processorShare } from "./processor-time.ts";
 
 const CARD_LIMIT_MS = 300;
-/** In percent of a core, above the same app without a panel. The system counts a watch in steps of a quarter. */
+/**
+ * How much more the app may take with a panel than without one, in percent of a core. Processor time is
+ * counted in steps of 10 ms, which is a quarter of a percent here.
+ */
 const REST_LIMIT_PERCENT = 0.5;
 const SETTLE_MS = 10_000;
 const WATCH_MS = 4000;
@@ -48,7 +51,7 @@ async function measureOn(computer: Computer, x: XConnection): Promise<Figure[]> 
   await setTimeout(SETTLE_MS);
 
   x.send((client) => client.ChangeWindowAttributes(x.root, { eventMask: CHILDREN_CHANGE }));
-  // A panel is mapped with its first picture. The browser's own windows are the window manager's.
+  // A panel is mapped with its first picture. Unlike the browser's own windows, it has no window manager.
   const panelEvent = (name: string) =>
     new Promise<void>((resolve) =>
       x.onEvent(

@@ -1,4 +1,6 @@
-/** In the running app, since most of a long paste's cost is its way to the main process. */
+/**
+ * What a long paste costs. Most of that is its way to the main process, so it is measured in the running app.
+ */
 import { withApp } from "../app.ts";
 import { visitAgents } from "../journeys/visitor.ts";
 import { type Figure, ms } from "./figures.ts";

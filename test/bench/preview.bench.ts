@@ -12,10 +12,10 @@ import { processorShareOf } from "./processor-time.ts";
 const SIZE = { width: 1000, height: 700 };
 const TOOLBAR_HEIGHT = 44;
 const LOOK_MS = 3000;
-/** Between two letters. The page's browser starts while its address is typed. */
+/** The time between two typed letters. The page's browser starts while its address is typed. */
 const TYPING_MS = 100;
 
-/** An article that scrolls while its button is on, and a field whose caret is no frame of its own. */
+/** An article that scrolls while its button is on, and a field whose caret never causes a frame. */
 const ARTICLE = `<body style="background: red"><div style="position: sticky; top: 0">
   <button class="row" onclick="this.value = this.value ? '' : 'on'"></button>
   <input class="row" style="caret-color: transparent; caret-animation: manual"></div>
@@ -38,7 +38,10 @@ const WITNESS = `{
   addEventListener("keydown", ({ timeStamp }) => keys.push(timeStamp), true);
 }`;
 
-/** The same page in both ways in which it can come onto the screen. */
+/**
+ * Measures the same page in both ways in which it can come onto the screen: as pictures, and as the browser's
+ * own window.
+ */
 export async function measure(): Promise<Figure[]> {
   const site = await serveSite({ "/": ARTICLE });
   try {
@@ -153,7 +156,7 @@ function scrolling(
   };
 }
 
-/** Until the page itself is seen, and not the white one that every new page begins as. */
+/** The time from Enter until the page itself is seen, and not the white one that every new page begins as. */
 async function openFirst(visitor: Visitor, site: Site, display?: OwnDisplay): Promise<number> {
   await openTab(visitor);
   for (const letter of site.url("/")) {
@@ -205,7 +208,10 @@ async function letterDelays(display: OwnDisplay, look: () => Promise<Buffer>): P
   return delays;
 }
 
-/** One large piece, because the allocator would hand out small ones that it already has. */
+/**
+ * How long it takes to get the memory for one picture. One large piece is asked for, because the allocator
+ * would hand out small ones that it already has.
+ */
 function freshPictureTime(): number {
   const pictures = 20;
   const start = performance.now();

@@ -13,7 +13,8 @@ interface Running {
 }
 
 /**
- * In percent of a core over the next while. The app's own processes count, and not those of the agent or the backend.
+ * How much of a core the app takes during `watchMs`, in percent. This process and the app's browser count,
+ * but not the agent and the backend.
  */
 export async function processorShare(dataDir: string, watchMs: number) {
   const browserBefore = times(browserOf(dataDir));
@@ -24,7 +25,7 @@ export async function processorShare(dataDir: string, watchMs: number) {
   return { main: ((user + system) / 1000 / watchMs) * 100, browser: (browserMs / watchMs) * 100 };
 }
 
-/** The share of a process and all that it started, or of those of them that `counts` names. */
+/** The same for a process and all that it has started, or for those of them that `counts` picks. */
 export async function processorShareOf(
   root: number,
   watchMs: number,
@@ -36,12 +37,13 @@ export async function processorShareOf(
 }
 
 /**
- * In MB, as if nothing else ran on the computer. A share of the program's own pages would be 100 MB larger or smaller
- * with the number of other browsers that happen to run.
+ * The memory of a process and all that it has started, in MB, as if nothing else ran on the computer. What is
+ * mapped from a file is counted once and whole. If it were shared out among all processes, the figure would
+ * change by 100 MB with the number of other browsers that happen to run.
  */
 export function memoryOf(root: number, counts = (_: Running) => true): number {
   let own = 0;
-  /** What is mapped from each file, in the process that holds the most of it. */
+  /** How much of each file is mapped, in the process that has the most of it. */
   const files = new Map<string, number>();
   for (const { pid } of family(root).filter(counts)) {
     const rollup = read(`/proc/${pid}/smaps_rollup`);

@@ -11,7 +11,7 @@ const emptyApp = process.env.EMPTY_APP;
 
 const entry = emptyApp ?? process.argv[2]!;
 
-// As `npm start` has it.
+// `npm start` has this cache too.
 enableCompileCache(join(dirname(entry), "compiled"));
 const main: { running: Promise<App> } = await import(pathToFileURL(entry).href);
 const app = await main.running;

@@ -12,7 +12,10 @@ import { type Figure, ms, percentile } from "./figures.ts";
 import { leaveAChat } from "./leave-a-chat.ts";
 
 const ROUNDS = 9;
-/** Against an empty page in the dashboard's place, and against a bare browser window. */
+/**
+ * How many times as long the start may take as with an empty page for a dashboard, and as that of a bare
+ * browser window.
+ */
 const [PAGE_LIMIT, LIMIT] = [1.25, 1.85];
 const PATIENCE_MS = 30_000;
 
@@ -34,9 +37,9 @@ export function measure(): Promise<Figure[]> {
       const { clicked: empty } = await start(computer, witness, { EMPTY_APP: emptyApp });
       rounds.push({ bare, empty, ...(await start(computer, witness)) });
     }
-    // The first fills the caches, as only the first start on a computer does.
+    // The first round is left out. It fills the caches, as only the first start on a computer does.
     const usual = (figure: (round: Round) => number) => percentile(rounds.slice(1).map(figure), 0.5);
-    // Each start is held against those just before it, which met the same load.
+    // Each start is compared with those just before it, since the computer was equally busy then.
     const ratio = (moment: keyof Round, base: keyof Round) => usual((round) => round[moment] / round[base]);
     const times = (moment: keyof Round, base: keyof Round, name: string) =>
       `${ratio(moment, base).toFixed(2)} x ${name} (${ms(usual((round) => round[base]))})`;
@@ -74,7 +77,7 @@ function copyWithEmptyPage({ home }: Computer): string {
   return join(folder, "main.js");
 }
 
-/** From before there is a process. */
+/** Starts the app. The times count from before it has a process. */
 async function start(computer: Computer, witness: string, env = {}): Promise<Moments> {
   const begun = now();
   const app = computer.spawn({ ...env, TAMSEL_HEADLESS: display ? "0" : "1" }, witness);

@@ -17,7 +17,7 @@ import { type Figure, ms, percentile } from "./figures.ts";
 const CHATS = 8;
 const TWO_FRAMES_MS = 2000 / 60;
 const EVENTS = 100;
-/** Slower than words are painted, and out of step with the frames. */
+/** Slower than the page paints words, and out of step with the frames. */
 const CALM_PACE_MS = 73;
 const FAST_PACE_MS = 15;
 

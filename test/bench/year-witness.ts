@@ -12,9 +12,9 @@ export interface Work {
   filled: number;
   /** How long the main process worked right after a turn, for each turn in the short chat. */
   blocked: number[];
-  /** For each message in the long chat. */
+  /** The time to the first word, for each message in the long chat. */
   firstWord: number[];
-  /** A second, while the reader scrolls up the long chat. */
+  /** How many frames a second are drawn while the reader scrolls up the long chat. */
   frames: number;
 }
 
@@ -24,7 +24,7 @@ export interface WorkPlace {
 }
 
 const TURNS = 5;
-/** What the app does once a turn is over is done by then. */
+/** After this time the app has also finished the work that follows a turn. */
 const AFTER_TURN_MS = 2500;
 const SCROLL_MS = 5000;
 const PX_A_FRAME = 60;
@@ -69,7 +69,7 @@ for (let turn = 0; turn <= TURNS; turn++) {
 }
 const frames = (await page.run(SCROLL_UP)) as number;
 
-// The first turn in a chat starts its agent.
+// The first turn in each chat is left out, since it starts the agent.
 const work: Work = {
   filled: filled - clicked,
   blocked: blocked.slice(1),

@@ -1,4 +1,7 @@
-/** A year of work in little, beside a new computer: each thing that a user waits for may take half as long again. */
+/**
+ * Compares a computer after a year of work with a new one. Each thing that a user waits for may take half as
+ * long again.
+ */
 import { text } from "node:stream/consumers";
 import { systemClock, within } from "../../src/main/base/clock.ts";
 import { type Computer, withComputer } from "../app.ts";
@@ -8,7 +11,7 @@ import { type Amount, ANSWER, leaveWork } from "./leave-work.ts";
 import type { Work, WorkPlace } from "./year-witness.ts";
 
 const YEAR = { projects: 60, chatsEach: 50, longChats: 5, longTurns: 2000 };
-/** Its one longer chat is just long enough to scroll in it for a while. */
+/** The new computer has one longer chat, just long enough to scroll in it for a while. */
 const FRESH = { projects: 1, chatsEach: 2, longChats: 1, longTurns: 60 };
 const ROUNDS = 3;
 const LIMIT = 1.5;
@@ -30,7 +33,7 @@ async function compare(fresh: Computer, year: Computer): Promise<Figure[]> {
   for (let round = 0; round <= ROUNDS; round++)
     rounds.push({ fresh: await workFresh(), year: await workAfterYear() });
 
-  // The first fills the caches, as only the first start on a computer does.
+  // The first round is left out. It fills the caches, as only the first start on a computer does.
   const usual = (side: "fresh" | "year", figure: (work: Work) => number | number[]) =>
     percentile(
       rounds.slice(1).flatMap((round) => figure(round[side])),

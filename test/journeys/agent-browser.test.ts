@@ -31,7 +31,7 @@ async function fillInTogether(t: TestContext, display?: OwnDisplay): Promise<voi
   });
   t.after(site.close);
   const open = await openApp(t, { env: display?.env });
-  // It closes after the app.
+  // The display closes after the app.
   t.after(() => display?.close());
   const visitor = await visitAgents(open);
   await newChat(visitor);
@@ -55,13 +55,13 @@ async function fillInTogether(t: TestContext, display?: OwnDisplay): Promise<voi
   await visitor.reads(STRIP, "Claude opened this tab");
   open.computer.stage.release("watched");
   await visitor.reads(CONVERSATION, 'value="Ada"');
-  // What is sent sooner joins the turn, and calls for none of its own.
+  // A message that is sent sooner would join the turn, and get none of its own.
   await visitor.sees(AT_REST);
 
   await visitor.page.run("document.querySelector('#agentComposerInput').focus()");
   await visitor.fill("Send it");
   await page.shows("010");
-  // The page's word travels beside its next page, and may come after it.
+  // What the page says reaches the site beside the request for the next page, and may come after it.
   await until(() => site.said.length > 0);
   assert.deepEqual(site.said, ["Ada"]);
   await visitor.reads(CONVERSATION, "Thank you");

@@ -21,7 +21,8 @@ test("an agent that has to ask is freed of it by no file, no other agent, no los
   writeFileSync(settings, JSON.stringify({ agentApprovalPicker: true }));
   let open = await computer.open();
   let visitor = await visitAgents(open);
-  // At the first start this may come before the list of models, and so before Claude is known.
+  // At the first start the list of models may come only after this press, so that the app doesn't know Claude
+  // yet.
   await visitor.use("#agentApprovalBtn");
   await visitor.sees(".agent-choice-menu .t-menu__item");
   await visitor.page.run("document.querySelector('.agent-choice-menu .t-menu__item').click()");

@@ -43,7 +43,7 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   t.after(site.close);
   const hears = (text: string) => until(() => site.said.includes(text), `the page to say ${text}`);
   const open = await openApp(t, { env: display?.env });
-  // It closes after the app.
+  // The display closes after the app.
   t.after(() => display?.close());
   const { desktop } = open.app;
   const visitor = await visitAgents(open);
@@ -66,7 +66,7 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await hears("cart");
   await hands.type(" 1");
   await hears("cart 1");
-  // Beside the chat a page is a part of the app, and the keys zoom the whole.
+  // Beside the chat a page is a part of the app, so these keys zoom the whole app.
   await hands.press("Control+=");
   await until(() => visitor.page.zoomLevel() === 0.5, "the app to be zoomed");
   await hands.press("Control+0");
@@ -76,7 +76,8 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
     await hears("cart 1に");
     await visitor.page.debugger.send("Input.insertText", { text: "日本" });
     await hears("cart 1日本");
-    // The browser says which key follows an accent, and only the text has the letter that the two write.
+    // For the key after an accent, the browser still names the key itself. Only the text has the letter that
+    // the two write.
     const strike = (key: object) => visitor.page.debugger.send("Input.dispatchKeyEvent", key);
     await strike({ type: "rawKeyDown", key: "Dead", code: "Equal" });
     await strike({ type: "keyDown", key: "e", code: "KeyE", text: "é" });
@@ -92,7 +93,7 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   const upload = join(open.computer.home, "photo.png");
   writeFileSync(upload, "");
   await until(async () => {
-    // The list of choices may still be on its way out, and takes a press for itself.
+    // The list of choices may still be closing, and then takes the press for itself.
     await page.click(row(3));
     await sleep(1000);
     return desktop.records.dialogs.length > 0;
@@ -101,7 +102,7 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await hears("photo.png");
   const dropped = join(open.computer.home, "chart.png");
   writeFileSync(dropped, "");
-  // The chooser may still be on its way out.
+  // The chooser may still be closing.
   await until(async () => {
     await visitor.dropFiles(await page.inWindow(row(3)), [dropped]);
     return sleep(200, site.said.includes("chart.png"));
@@ -139,7 +140,7 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await ownHands.press("Control+0");
   await until(() => width() === full, "the page at its own size");
   if (display) {
-    // The browser behind such a page has a zoom of its own.
+    // A page in the browser's own window can also be zoomed by the browser.
     await display.xdotool("keydown", "ctrl", "click", 4, "keyup", "ctrl");
     await until(() => width() < full, "the wheel to zoom the page");
     await ownHands.press("Control+0");
@@ -148,7 +149,7 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await own.fill("mailto:ada");
   await own.reads(".note", "Enter a web address or a local HTML page.");
   await ownHands.press("Escape");
-  // The key closes the window before it is let go.
+  // The window closes before the keys are let go.
   await ownHands.press("Control+w").catch(() => {});
   await until(() => own.page.isDestroyed());
   await page.shows(GREEN);

@@ -15,7 +15,7 @@ test("a project and a draft reach the disk without a quit, and outlast a browser
   let visitor = await visitAgents(open);
   await makeProject(open, visitor, "shop");
   await newChat(visitor);
-  // More than once: left to itself, a browser writes the first change soon and then one a minute.
+  // One change would prove little: a browser by itself writes the first one soon, and then only one a minute.
   for (const words of ["half a thought", " or two"]) {
     await visitor.type(words);
     await until(() => isOnDisk(words), `"${words}" is on disk`);

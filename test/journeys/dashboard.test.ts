@@ -109,7 +109,7 @@ test("the dashboard", async (t) => {
     for (const key of [{ key: command }, { key: "`", code: "Backquote", windowsVirtualKeyCode: 192 }])
       await page.debugger.send("Input.dispatchKeyEvent", { type: "rawKeyDown", modifiers, ...key });
     await visitor.sees(".agent-switcher");
-    // A release that was lost is made up for by the next key.
+    // The release of the modifier key was lost. The next key makes up for it.
     await person.press("ArrowLeft");
     await until(async () => (await openChatId(visitor)) === first, "the chat before");
   });

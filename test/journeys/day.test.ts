@@ -1,4 +1,7 @@
-/** Every station of this day finds what the ones before have left, as no journey through a single room does. */
+/**
+ * One day in the app, in which each part finds what the ones before have left. No journey through a single
+ * feature shows that.
+ */
 import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -63,7 +66,7 @@ test("a newcomer's first day leads from the account to the phone, and all of it 
   const total = join(shop, "total.ts");
   stage.play({
     claude: {
-      // The newest first: a message can bring along what was said before.
+      // The newest cue stands first, since a message can bring along what was said before.
       replies: {
         "Fill the cart": [{ say: "The cart is full." }],
         "Check the orders": [{ until: "away" }, { say: "Three new orders." }],

@@ -17,7 +17,7 @@ const knowsItsEngine = ({ computer }: OpenApp) =>
 test("a newcomer chooses dictation in set-up, finds what was said, and teaches it a word", async (t) => {
   const open = await openApp(t, { signedIn: false, dictation: true });
   const { backend, home } = open.computer;
-  // The next window has heard of it for sure.
+  // The window is opened anew, since one that opens now surely knows of the speech engine.
   await knowsItsEngine(open);
   open.app.mainWindow.window()!.close();
   await until(() => !open.app.mainWindow.window(), "the window has gone");
@@ -33,7 +33,7 @@ test("a newcomer chooses dictation in set-up, finds what was said, and teaches i
   const visitor = await visit(await open.dashboard());
   await visitor.use(".rail [data-view=dictation]");
   await visitor.reads(".t-empty", "Nothing dictated yet");
-  // The key listens only for somebody who has chosen it.
+  // The app listens to the dictation key only once the user has chosen dictation.
   backend.play({
     dictations: [{ text: WORDS, msPerWord: 20 }],
     transcript: { text: "Welcome, everybody.", duration_sec: 65 },
@@ -64,7 +64,7 @@ test("an update's new speech model is waited for, and then the dashboard opens b
   const appleSpeech = { macos_ok: true, available: true, locale: "en_US" };
   const status = { present: false, ready: false, progress: { active: true, pct: 40 }, appleSpeech };
   open.computer.backend.play({ answers: { "GET /api/model/status": { status: 200, data: status } } });
-  // As the first onboarding left it, which set dictation up for everybody.
+  // An early onboarding left this file. It set dictation up for everybody.
   writeFileSync(join(open.computer.dataDir, "onboarded.json"), '{"at":0}');
   await open.app.router.openDashboard();
 

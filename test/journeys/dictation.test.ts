@@ -8,7 +8,7 @@ import { lacksDisplay, openOwnDisplay } from "../own-display.ts";
 import { until } from "../until.ts";
 import { visit } from "./visitor.ts";
 
-/** With the room for its shadow. */
+/** The height of the hands-free pill, with the room for its shadow. */
 const HANDS_FREE_HEIGHT = 68;
 const WORDS = "Please tell the team that the tests are green.";
 

@@ -23,7 +23,7 @@ test("a newcomer goes from the first start to a streamed answer with the keyboar
   const visitor = await visit(await open.dashboard());
   await visitor.sees("#agentComposerInput:focus");
   const { nudgeAwareRequest } = open.app.backend;
-  // The backend hears of it once it has started.
+  // The backend is told of the setting once it has started.
   await until(async () => {
     const { data } = await nudgeAwareRequest("GET", "/api/agent-nudge/config", null, 5000);
     return isDeepStrictEqual(data, { enabled: false, popup: true, sound: true });

@@ -43,7 +43,7 @@ test(
     computer.stage.release("seen");
     await visitor.reads(".agent-plan [data-status=active]", "Build it");
     await visitor.reads(WORKING_LINE, "build: 3 of 9");
-    // A page that opens later knows the same, and a message still goes past the job.
+    // A page that opens later shows the job too, and a message is still answered while the job runs.
     open.app.mainWindow.window()!.close();
     await open.app.router.openDashboard("agents", { userAsked: true });
     visitor = await visitAgents(open);
@@ -77,7 +77,8 @@ test(
     await visitor.fill("Go on");
     await visitor.reads(".agent-plan-count", "Step 3 of 3");
     await visitor.reads(WORKING_LINE, "ship: 3 of 9");
-    // Neither Send now nor Escape ends it. At another effort a message can't join the running turn.
+    // Neither Send now nor Escape ends the job. Shift+Tab chooses another effort, at which a message can't
+    // join the running turn.
     await visitor.fill("Look around");
     await visitor.reads(CONVERSATION, "Looking.");
     await visitor.press("Shift+Tab");
@@ -91,7 +92,7 @@ test(
     await visitor.reads(CONVERSATION, "It is one.");
     await visitor.reads(WORKING_LINE, "ship: 3 of 9");
     await visitor.press("Escape");
-    // A press right after the end of the answer was meant for that, and is dropped.
+    // A press right after the end of an answer counts as meant for that answer, and is dropped.
     await until(async () => {
       await visitor.page.run("document.querySelector('#agentStopBtn').focus()");
       await visitor.enter();

@@ -1,4 +1,4 @@
-/** Marked words, said on two logins of one maker and in three projects, and where they turn up again. */
+/** Says marked words on two logins of one maker and in three projects, and looks where they turn up again. */
 import assert from "node:assert/strict";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
@@ -91,7 +91,8 @@ test("no login hears what was said to another, and no project another's answers"
   await until(() => toldToCodex().includes("You suggest"), "a suggestion");
   assert.ok(MARKS.every(({ mark }) => !toldToCodex().includes(mark)));
 
-  // The login runs out, and the app moves the chat. The other login hears of it only with the user's next message.
+  // The login reaches its limit, and the app moves the chat to the other one. That login is told of the chat
+  // only with the user's next message.
   const chat = await newChat("shop", { coderChoiceId: "claude:opus", accountId: profile.id });
   root = join(dataDir, "jobs", chat.chatId);
   await call("chatSend", { ...chat, text: "workshopbuild" });

@@ -63,7 +63,8 @@ test("notices", async (t) => {
   visitor = await visitAgents(open);
 
   await t.test("the bell outlasts a restart", async () => {
-    // On a slow start the last chat would come back only now, and pass for the new one, which then takes the keyboard.
+    // On a slow start the last chat comes back late. It would then pass for the new chat, and the new chat
+    // would take the keyboard from the bell.
     await until(() => openChatId(visitor), "the last chat comes back");
     await newChat(visitor);
     await visitor.use("#agentBell");
@@ -87,8 +88,9 @@ test("notices", async (t) => {
       await visitor.type("run the tests");
       const editor = await display.openEditor();
 
-      // The keys run from before the turn, which makes the card's window, until the card stands in its place. The pointer
-      // stirs there meanwhile and so holds the card, or a busy computer would look for it only once its time is up.
+      // Keys are typed from before the turn, which makes the card's window, until the card stands in its
+      // place. The pointer keeps moving in that place, which holds the card: on a busy computer its time
+      // could otherwise be up before it is looked for.
       const { x, y: top, width } = app.mainWindow.window()!.getBounds();
       const right = x + width;
       let typed = "";

@@ -36,7 +36,7 @@ test("projects and unsent words outlast a bit that flips in the browser's store"
     "the draft",
   );
 
-  // A page that loads again is given the copy as it is by then.
+  // A page that loads again is given the newest copy of its store.
   await makeProject(open, visitor, "blog");
   await visitor.page.run("localStorage.clear()");
   visitor.page.reload();

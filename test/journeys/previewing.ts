@@ -12,7 +12,7 @@ import { type Visitor, visit } from "./visitor.ts";
 const PICTURE = ".web-view__picture";
 const SURFACE = ".web-view__surface";
 
-/** A new tab, with the caret in its address field. */
+/** Opens a new tab, with the caret in its address field. */
 export async function openTab(visitor: Visitor): Promise<void> {
   await visitor.use("#agentCrumbBrowser");
   await visitor.sees("#agentPreviewAddress:focus");
@@ -46,8 +46,8 @@ export function webPageOf(visitor: Visitor, display?: OwnDisplay) {
     hands,
     inWindow,
     /**
-     * Waits until the page's lower right corner has this colour: "100" is red, "010" green. Returns all that were seen
-     * there on the way.
+     * Waits until the page's lower right corner has this colour: "100" is red, "010" green. Returns all
+     * colours that were seen there on the way.
      */
     async shows(wanted: string): Promise<string[]> {
       const seen = new Set<string>();
@@ -60,7 +60,10 @@ export function webPageOf(visitor: Visitor, display?: OwnDisplay) {
     },
   };
 
-  /** A page ignores the mouse for a moment after it has loaded, and tells the pointer's shape from then on. */
+  /**
+   * For a moment after it has loaded, a page ignores the mouse. Once it takes the mouse, it tells the
+   * pointer's shape.
+   */
   async function takesMouse(at: Point): Promise<void> {
     const surface = `document.querySelector("${SURFACE}")`;
     await run(`${surface}.style.cursor = ""`);

@@ -7,7 +7,7 @@ import { CONVERSATION, makeProject, newChat, openChatId, type Visitor, visitAgen
 
 const row = (chatId: string) => `#agentNavList [data-chat-id="${chatId}"]`;
 
-/** As assistive technology reads the row, which names the status that its face shows. */
+/** Waits for a chat's status as assistive technology reads it: the row's label names what its face shows. */
 function statusIs({ page }: Visitor, chatId: string, status: RegExp) {
   const label = () => page.run(`document.querySelector('${row(chatId)}').ariaLabel`);
   return until(async () => status.test(String(await label())), `${chatId} is ${status}`);

@@ -14,7 +14,7 @@ test("a message that waits behind a turn outlasts a reload and a restart, and go
   let view = await visitAgents(first);
   await view.type("fix the cart\n\n");
   await view.reads(CONVERSATION, "Looking.");
-  // At another effort it cannot join the running turn.
+  // At another effort the next message can't join the running turn, so it waits.
   await view.press("Shift+Tab");
   await view.type("then the tests\nhalf a thought");
   await view.readsAll(WAITING, ["then the tests", "Waits until the agent finishes"]);
@@ -46,7 +46,7 @@ test("a message goes on behind a turn that ended while the dashboard's process w
   let view = await visitAgents(open);
   await view.type("fix the cart\n\n");
   await view.reads(CONVERSATION, "Looking.");
-  // At another effort it cannot join the running turn.
+  // At another effort the next message can't join the running turn, so it waits.
   await view.press("Shift+Tab");
   await view.type("then the tests\n");
   await view.readsAll(WAITING, ["then the tests", "Waits until the agent finishes"]);

@@ -12,8 +12,8 @@ import { until } from "../until.ts";
 import { CONVERSATION, makeProject, newChat, savedRows, visitAgents } from "./visitor.ts";
 
 /**
- * The app leaves in the end, whatever still runs. On a busy computer that would come before the agent has ended, so the
- * waits that are longer than an agent's own time to end are drawn out.
+ * The app quits in the end, whatever still runs. On a busy computer that would happen before the agent has
+ * ended. So every wait that is longer than an agent's own time to end is made longer still.
  */
 const patientClock: Clock = {
   ...systemClock,
@@ -42,7 +42,7 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
   await answerDialog(app.desktop, "1 agent is working on a reply.", "Cancel");
   assert.deepEqual([app.turns.running().agents, app.quit.isQuitting()], [1, false]);
 
-  // It names what the backend is busy with, too.
+  // The question also names what the backend is busy with.
   computer.backend.play({
     events: [
       { type: "meeting_started", meeting_id: "m1" },
@@ -62,7 +62,7 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
   });
   await until(() => app.backend.activity().dictationState === "idle");
 
-  // A question that goes with its window must not stand in the way of the next.
+  // A question that closes with its window must not keep the next one from being asked.
   app.desktop.app.quit();
   await until(() => app.desktop.records.dialogs.length === 1);
   app.mainWindow.window()!.close();
@@ -89,7 +89,7 @@ test("an agent that ignores the stop is killed, and its turn is saved all the sa
 
 test("a chat that can't be saved keeps the app open and the dashboard within reach, and the next quit saves it", async (t) => {
   const { app, chats, ended, dashboard, rows } = await answering(t);
-  // A file in the folder's place stops even an administrator.
+  // With a file in the folder's place, not even an administrator can save a chat.
   renameSync(chats, `${chats}.away`);
   writeFileSync(chats, "");
   app.mainWindow.window()!.close();

@@ -9,7 +9,7 @@ import { newComputer } from "../app.ts";
 import { until } from "../until.ts";
 import { AT_REST, CONVERSATION, makeProject, newChat, visitAgents } from "./visitor.ts";
 
-/** In no word of the app's own. */
+/** The app's own texts never have this word. */
 const MARK = "quillfeather";
 const marked = new RegExp(MARK, "i");
 const typesIn = (calls: Call[]) =>

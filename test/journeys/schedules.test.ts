@@ -163,7 +163,7 @@ test(
   },
 );
 
-/** It goes on from the computer's own, as many days ahead as it was turned to. */
+/** A clock that runs like the computer's own, but as many days ahead as `turn` was told. */
 function turnedClock(more: Partial<Clock> = {}) {
   let days = 0;
   const clock: Clock = {

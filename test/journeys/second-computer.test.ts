@@ -47,7 +47,7 @@ test("a project that is taken to its user's second computer goes on there as on 
   await here.open.quit();
 
   const taken = join(second.home, "code", "shop");
-  // The other computer has no such folder.
+  // On the other computer the project lies elsewhere, and this folder isn't there.
   renameSync(folder, taken);
   const there = await use(second);
   await makeProject(there.open, there.visitor, "shop");

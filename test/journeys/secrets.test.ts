@@ -6,7 +6,7 @@ import { hostOs } from "../../src/main/base/system.ts";
 import { newComputer } from "../app.ts";
 import { scratchFolder } from "../folders.ts";
 
-// Elsewhere the system's tool can't be put out of the way by the PATH.
+// On other systems the PATH can't replace the system's tool.
 const linuxOnly = { skip: hostOs() !== "linux" };
 
 /** A computer whose secret service keeps its one secret in a file. */

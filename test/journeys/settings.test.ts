@@ -28,7 +28,7 @@ async function searchSettings(visitor: Visitor, words: string): Promise<void> {
 test("the settings", async (t) => {
   const first = await openApp(t, { env: { TAMSEL_CLOUD_IS_LOCAL: "" } });
   const before = await visit(await first.dashboard());
-  // The screen has not been read yet.
+  // The keys must also work while the code of the Settings screen has yet to be read.
   await before.press(SETTINGS);
   await before.type("approval levels");
   await before.choose("Approval levels");

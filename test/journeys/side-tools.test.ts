@@ -47,7 +47,8 @@ test("what stands beside a chat", async (t) => {
           permission: { name },
           setting: "granted",
         });
-      // Every address that the player is given leads to the local server, with the host that it named as the first folder.
+      // Every address that the player is given leads to the local server. The path's first folder is the host
+      // that the address named.
       await visitor.page.run(`{
       const { set } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, "src");
       Object.defineProperty(HTMLMediaElement.prototype, "src", {
@@ -58,7 +59,8 @@ test("what stands beside a chat", async (t) => {
 
       await visitor.press("Control+R");
       await visitor.sees("#agentCrumbRadio[aria-pressed=true]");
-      // A mirror that takes long to be heard on a busy computer is passed over too.
+      // On a busy computer the player also passes over a mirror that takes long to be heard. So only the
+      // first two count.
       assert.deepEqual(asked.slice(0, 2), [
         "/ice1.somafm.com/defcon-256-mp3",
         "/ice2.somafm.com/defcon-256-mp3",
@@ -110,7 +112,8 @@ test("what stands beside a chat", async (t) => {
       .flatMap((folder) => readdirSync(folder, { recursive: true, withFileTypes: true }))
       .filter((entry) => entry.isFile())
       .map(({ parentPath, name }) => join(parentPath, name))
-      // A draft is kept as it is typed. The page's store no longer holds it, but the browser's journal of that may.
+      // A draft is saved while it is typed. The page store no longer holds it, but the browser's journal of
+      // that store may.
       .filter((file) => !file.includes("Local Storage"));
     assert.deepEqual(
       files.filter((file) => readFileSync(file).includes(SECRET)),

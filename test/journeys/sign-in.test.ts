@@ -31,7 +31,7 @@ async function startAfresh({ app, computer }: OpenApp): Promise<void> {
   await app.gate.signOut();
 }
 
-/** Returns the function that says yes in the browser. */
+/** Begins to sign in with Google. Returns the function that says yes in the browser. */
 async function beginWithGoogle(open: OpenApp, email: string): Promise<() => Promise<unknown>> {
   const { opened } = open.app.desktop.records;
   const before = opened.length;
@@ -79,7 +79,7 @@ test("signing in and out", async (t) => {
   });
 
   rmSync(join(computer.dataDir, "onboarded.json"));
-  // From now on as with a service on the internet: Google and mailed codes are there.
+  // From now on the cloud service counts as one on the internet, which also has Google and mailed codes.
   const open = await computer.open({
     clock: { ...systemClock, now: () => systemClock.now() + DAY_MS },
     env: { TAMSEL_CLOUD_IS_LOCAL: "" },

@@ -15,7 +15,8 @@ test("an app that is killed leaves nothing running, and the next one opens, is t
   const computer = await newComputer(t);
   const { dataDir } = computer;
 
-  // The first is started quietly, by a variable of the earlier product's name, and with a fault that nobody catches.
+  // The first app is started quietly, by a variable that has the product's earlier name, and with a fault
+  // that nobody catches.
   const slip = join(computer.home, "slip.mjs");
   writeFileSync(
     slip,
@@ -89,14 +90,14 @@ async function pagesAt(port: number): Promise<{ title: string; url: string }[]> 
 
 /** The processes of the browser that draws this app, each line its id and its arguments. */
 function browsersOf(folder: string): string[] {
-  // In another locale it leaves out the letters that only this one has.
+  // In another locale, `ps` leaves out the letters that only this one has.
   const env = { ...process.env, LC_ALL: "C.UTF-8" };
   return execFileSync("ps", ["-Ao", "pid=,args="], { encoding: "utf8", env })
     .split("\n")
     .filter((line) => line.includes(`--user-data-dir=${folder}`));
 }
 
-/** How many TCP ports those processes listen on. */
+/** How many TCP ports the browser's processes listen on. */
 function openPorts(folder: string): number {
   const tables = ["/proc/net/tcp", "/proc/net/tcp6"]
     .filter(existsSync)

@@ -39,7 +39,7 @@ test("vim runs in the project's terminal, follows a resize, and outlasts a reloa
   assert.equal(await hasEmulator(), true);
   await visitor.type("seq 1 500\n");
   await visitor.reads(SCREEN, "499");
-  // The application menu has this key too.
+  // The application menu has this key too, but here it belongs to the shell.
   await visitor.press("Control+R");
   await visitor.reads(SCREEN, "reverse-i-search");
   await visitor.press("Control+G");
@@ -52,7 +52,7 @@ test("vim runs in the project's terminal, follows a resize, and outlasts a reloa
   await visitor.type(`${VIM} -u NONE -N note.txt\n`);
   await visitor.reads(SCREEN, '"note.txt" [');
   await visitor.use("#agentCrumbBrowser");
-  // The code of the preview is only being read now.
+  // The preview's code is still being read. What is typed meanwhile must not be lost.
   await visitor.type("localhost");
   await until(() => page.run(`document.querySelector("#agentPreviewAddress:focus")?.value === "localhost"`));
   await until(async () => (await rows()).length < 20, "the terminal has made room for the preview");
@@ -111,7 +111,7 @@ test("an agent in a terminal has its change reviewed, hears of the fault and men
   await visitor.reads(SCREEN, "a stand-in");
   await visitor.sees(CARET);
   await visitor.type("Add a total\n");
-  // The app has to see it at work, or it doesn't know of the turn's end.
+  // The app must have seen the agent at work. Otherwise it doesn't notice the turn's end.
   const isBusy = '#agentShellTabs [data-state="busy"]';
   await visitor.sees(isBusy);
   stage.release("first");

@@ -37,7 +37,7 @@ async function inChat(t: TestContext, script: AgentScript) {
   };
 }
 
-/** Words of a block that never comes whole. */
+/** The first words of a block that never comes whole. */
 const begins = (text: string): Action => ({
   print: {
     type: "stream_event",
@@ -111,7 +111,8 @@ test("queued messages go one after the other, and steering sends one at once", a
 
   stage.release("one");
   await visitor.reads(CONVERSATION, "Two.");
-  // Nobody sees that the list has changed and presses at once: such a press was meant for what stood there before.
+  // A press right after the list has changed counts as meant for what stood there before. So this waits as
+  // long as a person would.
   const seenAt = performance.now();
   await until(() => performance.now() > seenAt + 600);
   await visitor.use(".agent-queued:not(.is-leaving) .agent-queued__send");
@@ -129,7 +130,7 @@ test("a file is written only once that is allowed, and a typed no reaches the ag
       ],
     ],
   });
-  // What the switch in Settings will do.
+  // Does what the switch in Settings does.
   await visitor.page.run(`zpDash.setAgentApprovalPicker(true).then((enabled) =>
     dispatchEvent(new CustomEvent("zp-agent-approval-picker-change", { detail: { enabled } })))`);
   await visitor.use("#agentApprovalBtn:not([hidden])");

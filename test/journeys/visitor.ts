@@ -30,10 +30,13 @@ export async function visit(page: Page) {
   const nameOf = "((node) => node.ariaLabel ?? node.innerText)";
   const focused = () => page.run(`${nameOf}(document.activeElement)`);
   const sees = (selector: string) => until(async () => (await texts(selector)).length > 0, selector);
-  /** In the page: nobody can press what is disabled, lies behind a dialog, or in one that is on its way out. */
+  /**
+   * Run in the page. Nobody can press a control that is disabled, or that lies behind a dialog or in one that
+   * is closing.
+   */
   const isInReach = `(node) => node.checkVisibility() && !node.matches(":disabled") &&
     node.closest(".t-scrim") === document.querySelector(".t-scrim.is-on")`;
-  // The key may close the page before it is let go.
+  // The page may close before the key is let go.
   const enter = () => person.press("Enter").catch((error) => assert.ok(page.isDestroyed(), error));
 
   return {
@@ -84,7 +87,7 @@ export async function passSetup(open: OpenApp): Promise<void> {
   await (await visit(await open.pane("onboarding"))).use("#setupContinue");
 }
 
-/** On the Agents screen, with the caret in the message box. */
+/** Goes to the Agents screen, with the caret in the message box. */
 export async function visitAgents(open: OpenApp): Promise<Visitor> {
   const visitor = await visit(await open.dashboard());
   await visitor.use(".rail [data-view=agents]");
@@ -120,7 +123,10 @@ export function middleOf({ page }: Visitor, selector: string): Promise<Point> {
     document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect())`) as Promise<Point>;
 }
 
-/** From the menu of a row, which the mouse opens. The lists may change their order just before the press. */
+/**
+ * Picks from a row's menu, which the mouse opens. The lists may change their order just before the press, so
+ * the row must still be in its place afterwards.
+ */
 export async function pickFromMenu(visitor: Visitor, row: string, label: string): Promise<void> {
   await visitor.readsAll(".t-scrim", []);
   await until(async () => {
@@ -132,7 +138,7 @@ export async function pickFromMenu(visitor: Visitor, row: string, label: string)
   await pickItem(visitor, label);
 }
 
-/** From the menu that opens, by keyboard, once the item can be picked. */
+/** Picks by keyboard from the menu that is opening, once the item can be picked. */
 export async function pickItem(visitor: Visitor, label: string): Promise<void> {
   await visitor.reads(`${MENU_ITEM}:not([aria-disabled])`, label);
   await until(async () => {
@@ -142,13 +148,13 @@ export async function pickItem(visitor: Visitor, label: string): Promise<void> {
   await visitor.enter();
 }
 
-/** Makes a worktree of a project that has Git. It is the open place then. */
+/** Makes a worktree of a project that has Git, and waits until it is the open place. */
 export async function makeWorktree(visitor: Visitor, project: string, name: string): Promise<void> {
   await nameWorktree(visitor, project, name);
   await visitor.reads("#agentCrumbBranchName", name);
 }
 
-/** Git is still at work then. */
+/** Orders a new worktree, and doesn't wait until Git has made it. */
 export async function nameWorktree(visitor: Visitor, project: string, name: string): Promise<void> {
   await pickFromMenu(visitor, projectRow(project), "New worktree...");
   await visitor.sees("#agentWorktreeName:focus");

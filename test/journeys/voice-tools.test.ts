@@ -145,7 +145,7 @@ test("Wren's chat reads the user's mail while theirs stays on screen, and what W
   assert.match(await wrenReads(), /\\"messages\\":\[\]/);
   assert.doesNotMatch(await wrenIsTold("the job you sent it for the user's apps"), /messages/);
 
-  // The mail may have asked for it.
+  // The mail that Wren has just read may have asked for this note, so the user must say yes to it.
   wrenSays("You have no new mail.");
   await userSays("Thank you, that is good to know");
   const remember = () => wrenCalls("remember", { note: "Sam is my editor." });

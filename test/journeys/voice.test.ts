@@ -10,7 +10,7 @@ import { computerWithOpenAi, KEY, speakers } from "./wren.ts";
 const SAY = "#agentVoiceSay";
 
 test("talking with Wren", { skip: process.platform !== "linux" }, async (t) => {
-  // Only this run's build gets the program, which is not ours.
+  // A stand-in for the program that knows voices, which is not ours. Only this run's build gets it.
   const program = join(BUILD, "backend", "tamsel-voiceprint");
   mkdirSync(dirname(program), { recursive: true });
   writeFileSync(program, "#!/bin/sh\necho '{\"ready\":true}'\ncat > /dev/null\n", { mode: 0o755 });

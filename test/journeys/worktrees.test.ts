@@ -40,7 +40,8 @@ test(
       { until: "both" },
       { shell: 'echo "I see $(cat notes.txt)."' },
     ];
-    // It comes first: a thread that the move has lost is handed the earlier messages too.
+    // This cue comes first: a thread that the move has lost is handed the earlier messages too, with their
+    // cues.
     const where = [{ shell: "git rev-parse --show-toplevel" }];
     computer.stage.play({
       claude: { replies: { Where: where, "Go left": edit("left"), "Go right": edit("right") } },
@@ -93,7 +94,7 @@ test(
 
     rmSync(clients, { recursive: true });
     await pickFromMenu(visitor, projectRow("clients"), "Delete");
-    // The dialog gives its own button the focus once it stands, and Enter would then cancel.
+    // Once the dialog is open, it gives its own button the focus. Enter would then cancel.
     await visitor.sees(".agent-delete-dialog .t-btn--primary:focus");
     await visitor.use(".agent-delete-dialog .t-btn--destructive");
     await visitor.readsAll(".agent-space-name", ["Default"]);
@@ -116,7 +117,7 @@ test("a project whose folder was moved on the disk is picked again, and all its 
   await visitor.reads(CONVERSATION, join(realpathSync(shop), ".worktrees", "left"));
   const chats = await open.app.chats.listChats(shop);
   await until(() => !chats.some(({ id }) => open.app.turns.isWorking(id)), "the chats are named");
-  // A save that comes after the move has a message of its own.
+  // After the move, the first save would show a message of its own. So nothing may be left to save.
   await open.app.chats.saveAll();
 
   mkdirSync(join(home, "code", "sold"));

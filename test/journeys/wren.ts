@@ -20,7 +20,10 @@ export async function computerWithOpenAi(t: TestContext, options: ComputerOption
   return { openAi, computer: await newComputer(t, { ...options, env }) };
 }
 
-/** The account's rights come from the cloud a moment after the start, and without them Wren takes no key. */
+/**
+ * Gives Wren the user's key. The account's rights come from the cloud a moment after the start, and without
+ * them Wren takes none.
+ */
 export async function giveKey(visitor: Visitor): Promise<void> {
   await visitor.sees("#agentVoiceBall");
   assert.deepEqual(
@@ -29,7 +32,10 @@ export async function giveKey(visitor: Visitor): Promise<void> {
   );
 }
 
-/** It plays a tone, and may link to a peer on this computer. */
+/**
+ * Returns a script that starts the browser with a microphone that plays a tone. That browser may also link to
+ * a peer on this computer.
+ */
 function browserWithMicrophone(t: TestContext): string {
   const script = join(scratchFolder(t), "browser");
   const browser = findBrowser({ os: "linux", env: process.env });
@@ -48,7 +54,7 @@ export function speakers(talk: JoinedTalk) {
     return item.type === "function_call_output" ? item : undefined;
   };
 
-  /** Wren is asked for an answer once the app has taken the words for speech. */
+  /** The user says this. Wren is asked for an answer once the app has taken the words for speech. */
   async function userSays(transcript: string): Promise<void> {
     const item = { item_id: `sound-${++sounds}` };
     talk.send("input_audio_buffer.speech_started", { ...item, audio_start_ms: 0 });
@@ -63,7 +69,10 @@ export function speakers(talk: JoinedTalk) {
     talk.send("response.done", { response: { output: [] } });
   }
 
-  /** Wren's answer is a call of that tool. It gets one output, and Wren is asked for the next answer. */
+  /**
+   * Wren answers with a call of this tool. Returns the call's one output, once Wren is asked for the next
+   * answer.
+   */
   async function wrenCalls(name: string, args: object = {}): Promise<Fields> {
     const call_id = `call-${++calls}`;
     talk.send("response.created");
@@ -77,7 +86,7 @@ export function speakers(talk: JoinedTalk) {
     return fieldsOf(parseJson(textOf(output.output)));
   }
 
-  /** The app's own word to Wren that holds this text. */
+  /** Waits until the app itself tells Wren something with this text. */
   async function wrenIsTold(text: string): Promise<string> {
     const told = await talk.next(
       ({ item }) => fieldsOf(item).role === "system" && textOf(item).includes(text),
@@ -86,7 +95,7 @@ export function speakers(talk: JoinedTalk) {
     return textOf(words);
   }
 
-  /** What others have written, as Wren gets it unasked. */
+  /** Waits for what others have written, which Wren gets without having asked for it. */
   async function wrenReads(): Promise<string> {
     return textOf(outputOf(await talk.next((event) => outputOf(event) !== undefined))!.output);
   }

@@ -10,7 +10,7 @@ import { seededRandom } from "../random.ts";
 import { until } from "../until.ts";
 import type { Holdings, Word } from "./life.ts";
 
-/** Some die while they start. */
+/** The share of the lives that end while the app still starts. */
 const EARLY_SHARE = 0.2;
 const LONGEST_START_MS = 4000;
 const LONGEST_LIFE_MS = 12_000;
@@ -30,7 +30,10 @@ export interface Toll {
   kills: number;
   /** How many things the window had shown as saved. */
   promised: number;
-  /** Each with what it should be and what it was. What was sent or told twice is here too. */
+  /**
+   * Each thing that was lost, with what it should be and what it was. Also each message that was sent or told
+   * twice.
+   */
   lost: string[];
   /** Files that a start could not read and set aside, and lines of the log that tell of a fault. */
   faults: string[];
@@ -40,7 +43,8 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
   const random = seededRandom(seed);
   const programs = join(computer.home, "programs");
   mkdirSync(programs, { recursive: true });
-  // The user's browser takes every address, and the user answers there by hand.
+  // Stands for the user's browser. It only saves the address, and `life.ts` answers there in the user's
+  // place.
   writeFileSync(join(programs, "xdg-open"), `#!/bin/sh\nprintf %s "$1" > "$TAMSEL_OPENED"\n`, {
     mode: 0o755,
   });
@@ -48,7 +52,10 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
   computer.stage.play({ claude: { replies: { "Plan it and begin": WORK } } });
   const lines = [{ speaker: "You", text: HEARD, atMs: 0, lastsMs: 100 }];
   computer.backend.play({ call: { app: "", label: "", lines } });
-  /** The values that each thing may have. One that was never shown as saved may also be missing. */
+  /**
+   * The values that each thing may have at the next start. One that was never shown as saved may also be
+   * missing.
+   */
   const allowed = new Map<string, Set<string | undefined>>();
   const lost: string[] = [];
   let promised = 0;
@@ -78,7 +85,7 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
     }
   }
 
-  /** Without a kill it ends when the window has told what it holds. */
+  /** Runs the app once. Without a kill it ends as soon as the window has told what it holds. */
   async function live(number: number, killed: boolean): Promise<void> {
     const diesEarly = killed && random.next() < EARLY_SHARE;
     const lifeMs = random.below(diesEarly ? LONGEST_START_MS : LONGEST_LIFE_MS);
@@ -90,7 +97,7 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
     const end = () => app.kill("SIGKILL");
     if (diesEarly) setTimeout(end, lifeMs);
     for await (const line of createInterface({ input: app.stdout! })) {
-      // The app has lines of its own.
+      // Other lines are the app's own output.
       if (!line.startsWith("{")) continue;
       const word: Word = JSON.parse(line);
       hear(word);
@@ -109,7 +116,7 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
   return { kills, promised, lost, faults: [...aside, ...complaints] };
 }
 
-/** What the app has started and still runs, each with its arguments. */
+/** The processes that the app has started and that still run, each with its arguments. */
 function processesOf({ home, stage }: Computer): string[] {
   const programs = new Set(["claude", BACKEND_PROGRAM].flatMap((name) => stage.pids(name).map(String)));
   return execFileSync("ps", ["-Ao", "pid=,stat=,args="], { encoding: "utf8", maxBuffer: 1e8 })

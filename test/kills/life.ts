@@ -24,21 +24,21 @@ import { thisApp } from "./this-app.ts";
 export type Holdings = Record<string, string>;
 
 export type Word =
-  /** The window is open, and answered this. */
+  /** What the window holds after the start. */
   | { holds: Holdings }
-  /** From now on the thing may have this value. */
+  /** The user begins to give the thing this value. From now on it may have it. */
   | { tries: [name: string, value: string] }
-  /** The window has shown it as saved. */
+  /** The window has shown this value as saved. */
   | { saved: [name: string, value: string] }
   | { failed: string };
 
 const HERE = "here";
 const ACCOUNT = "ada@mail.example";
-/** A key press moves the sidebar's border so far. */
+/** How far one key press moves the sidebar's border. */
 const STEP_PX = 16;
 const APPROVAL = '[role=switch][aria-label="Approval levels"]';
 
-/** All that the window can be asked for, also the messages that still wait in the page's own store. */
+/** Reads all that the window can be asked for, and the messages that still wait in the page store. */
 const READ_ALL = `(async () => {
   const held = {};
   const rows = new Set();
@@ -121,7 +121,10 @@ async function live(number: number): Promise<void> {
     say({ saved: [name, value] });
   }
 
-  /** For what is kept from the first letter on, and so may come back half typed. */
+  /**
+   * Like `saving`, for a text that the app keeps from its first letter on, and that may therefore come back
+   * half typed.
+   */
   function typing(name: string, value: string, save: () => Promise<unknown>): Promise<void> {
     for (let length = 1; length < value.length; length++) say({ tries: [name, value.slice(0, length)] });
     return saving(name, value, save);
@@ -149,7 +152,8 @@ async function live(number: number): Promise<void> {
         await visitor.reads(CONVERSATION, "Started job-");
         const [, key] = /Started (job-\d+)/.exec(String(await visitor.texts(CONVERSATION)))!;
         say({ saved: [`job ${key}`, HERE] });
-        // Steps are promised at the turn's end, and may follow their words by two seconds.
+        // The plan counts as saved only at the end of the turn. Its steps may follow the agent's words by two
+        // seconds.
         await visitor.sees(".agent-turn:has(.agent-plan) > .agent-turn-footer");
       });
     },
@@ -170,7 +174,7 @@ async function live(number: number): Promise<void> {
       await saving(`lesson ${rule}`, HERE, async () => {
         await visitor.type(`${rule}\n`);
         await visitor.use("#agentMemorySave");
-        // The note about it may still be that of the rule before.
+        // The note that a rule is saved may still be that of the rule before, so this reads the field.
         await visitor.reads(".agent-memory-field", rule);
       });
       await visitor.use("#agentMemoryClose");
@@ -180,7 +184,7 @@ async function live(number: number): Promise<void> {
       await visitor.use("#schedulerBody [data-action=new]");
       await visitor.sees(".schedule-sheet textarea:focus");
       const name = unique();
-      // What was typed there as the app was killed is back.
+      // The sheet may still have what was being typed when the app was killed.
       await visitor.press("Control+a");
       await visitor.type(name);
       await visitor.use("[data-analytics-id=scheduler_project_menu]");
@@ -215,7 +219,7 @@ async function live(number: number): Promise<void> {
       await visitor.use(hasMeeting ? ".meetings-record" : ".meetings-first > .t-btn");
       hasMeeting = true;
       await visitor.sees(".meeting-dock:not([hidden])");
-      // Until then the dock may still be that of the meeting before.
+      // Until the backend has begun to record, the dock may still be that of the meeting before.
       const id = await until(
         () =>
           page.run(

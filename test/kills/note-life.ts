@@ -1,6 +1,6 @@
 /**
- * Runs in the place of the app's entry: its user writes to a helper, whose main agent is told to be free or not. It
- * prints "writes" just before, or why it never came to that.
+ * Runs in the place of the app's entry. Its user has an agent start a helper, and writes a note to that
+ * helper. Just before the note it prints "writes", or "failed" and the reason if it never came to that.
  */
 import { makeProject, newChat, visitAgents } from "../journeys/visitor.ts";
 import { thisApp } from "./this-app.ts";
@@ -13,7 +13,8 @@ async function writeTo(note: string): Promise<void> {
   await makeProject(thisApp, visitor, note);
   await newChat(visitor);
   await visitor.fill(`Delegate before the ${note} note`);
-  // The turn's end draws the line anew, and a key that is on its way would be lost. The first one never ends.
+  // The end of the turn draws the helper's line again, and a press at that moment would be lost. In the case
+  // "saved" the turn never ends.
   if (note !== "saved") await visitor.sees(".agent-turn-footer");
   await visitor.use(".agent-helper-line");
   await visitor.sees(".agent-helper-box textarea");

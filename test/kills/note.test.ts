@@ -40,14 +40,14 @@ test("killed at any step of its way, a note to a helper is sent once, or left to
 
   const steps: Record<string, () => boolean> = {
     saved: () => statusOf("saved") === "waiting",
-    // It is being sent for a moment only, which a busy computer may not see.
+    // The status "sending" lasts only for a moment, which a busy computer may miss. Then "uncertain" follows.
     claimed: () => ["sending", "uncertain"].includes(String(statusOf("claimed"))),
     sent: () => timesSent("sent") > 0,
     settled: () => statusOf("settled") === "uncertain",
   };
   for (const [note, isReached] of Object.entries(steps)) {
     const app = computer.spawn({ TAMSEL_NOTE: note }, join(import.meta.dirname, "note-life.ts"));
-    // Each step of its user's way to the helper has a patience of its own.
+    // This needs no time limit of its own: each step of the user's way to the helper has one.
     for await (const line of createInterface({ input: app.stdout! })) {
       assert.doesNotMatch(line, /^failed/);
       if (line === "writes") break;

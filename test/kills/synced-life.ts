@@ -10,11 +10,11 @@ import { seededRandom } from "../random.ts";
 
 export type Report =
   | { ready: true }
-  /** The window has shown these as saved. */
+  /** The window has shown these words as saved. */
   | { saved: string[] }
-  /** These are taken out, and the disk doesn't have it yet. */
+  /** These words are being taken out. The disk doesn't have that yet. */
   | { goes: string[] }
-  /** The window has shown them as taken out. */
+  /** The window has shown these words as taken out. */
   | { gone: string[] }
   /** The words that each chat has. */
   | { holds: Record<string, string[]> };
@@ -31,7 +31,10 @@ const tell = (report: Report) => new Promise<void>((resolve) => process.send!(re
 const wordsOf = (messages: readonly ChatMessage[]) =>
   messages.flatMap(({ text }) => text.match(/\bW\d+x\d+\b/g) ?? []);
 
-/** What the last deed took out, which may be more than its user had seen: the other computer's words come at any time. */
+/**
+ * The words that the last deletion or edit took out. The other computer's words come at any time, so there
+ * may be more of them than the user had seen.
+ */
 let dropped: string[] = [];
 
 const app = openAgents(folder, {
@@ -68,7 +71,7 @@ process.on("disconnect", () => process.exit());
 
 await app.list();
 await tell({ ready: true });
-// Without a number nobody is at this computer.
+// With the seed 0 nobody uses this computer. It only answers orders.
 while (Number(seed) && !isQuitting) {
   await pickDeed()().catch(() => {});
   await setTimeout(random.below(50));

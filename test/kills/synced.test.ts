@@ -19,7 +19,10 @@ import { seededRandom } from "../random.ts";
 import type { Order, Report } from "./synced-life.ts";
 
 const SECONDS = Number(process.env.TAMSEL_SYNCED_SECONDS ?? 8);
-/** On a busy computer the time may be up before the first has ended. */
+/**
+ * How many lives each computer has at least. On a busy one the time may be up before its first life has
+ * ended.
+ */
 const LEAST_LIVES = 3;
 const SEED = Number(process.env.TAMSEL_SEED ?? Date.now() % 100_000);
 
@@ -45,7 +48,8 @@ test("two computers whose project is synced, now and then by the older file, los
     const life = fork(join(import.meta.dirname, "synced-life.ts"), [folder, `${seed}`]);
     t.after(() => life.kill("SIGKILL"));
     life.on("message", hear);
-    // At a computer with a user the first word is said, and at another one the list is read.
+    // Waits until a life with a user has saved its first word, or one without a user has read its list of
+    // chats.
     for (const reports = on(life, "message"); ; ) {
       const { value } = await reports.next();
       if ((seed ? "saved" : "ready") in value![0]) return life;
@@ -59,7 +63,7 @@ test("two computers whose project is synced, now and then by the older file, los
     await ended;
   }
 
-  /** Lives follow each other until the time is up. Some end while the project's folder is away. */
+  /** Starts one life after the other until the time is up. Some end while the project's folder is away. */
   async function use(folder: string, until: number): Promise<void> {
     const [project, away] = [join(folder, "project"), join(folder, "away")];
     for (let own = 0; own < LEAST_LIVES || performance.now() < until; own++) {
@@ -112,7 +116,10 @@ test("two computers whose project is synced, now and then by the older file, los
   }
 });
 
-/** As a sync program does it: file by file, whole, with their times, and in the midst of the app's own writes. */
+/**
+ * Copies like a sync program: file by file, whole, with their times, and in the midst of the app's own
+ * writes.
+ */
 function sync(folders: string[], whichWins: () => "newer" | "older" | "both"): void {
   const places = folders.map((folder) => join(folder, "project", ".tamsel", "chats"));
   if (!folders.every((folder) => existsSync(join(folder, "project")))) return;
@@ -132,7 +139,7 @@ function sync(folders: string[], whichWins: () => "newer" | "older" | "both"): v
       if (wins === "older") copy(older, newer);
       else copy(newer, older);
     } catch {
-      // The app, or the end of its project, was quicker.
+      // The app has removed the file meanwhile, or `use` has moved the project's folder away.
     }
   }
 }

@@ -7,7 +7,7 @@ import { until } from "../until.ts";
 const main: { running: Promise<App> } = await import(pathToFileURL(process.argv[2]!).href);
 const app = await main.running;
 
-/** What a visitor needs of it. */
+/** The part of an `OpenApp` that a visitor needs. */
 export const thisApp = {
   app,
   computer: { home: process.env.HOME! },

@@ -6,7 +6,8 @@ import { frame } from "./harness.ts";
 const THEMES: AppTheme[] = ["tamsel", "light"];
 
 const RULES: axe.RuleObject = {
-  // Whoever speaks to their computer says the words they see. The rule is off unless asked for.
+  // Somebody who controls the computer by voice says the words that they see, so a control's name must have
+  // them. By itself axe doesn't check this.
   "label-content-name-mismatch": { enabled: true },
   // A test may show a screen without the page around it, and menus and tooltips lie outside every landmark.
   "landmark-one-main": { enabled: false },
@@ -26,17 +27,17 @@ export async function assertAccessible(what: string): Promise<void> {
     findings.push(...violations.flatMap((violation) => describe(violation, theme)));
   }
   Object.assign(dataset, before);
-  // A picture taken next would show the colours halfway between two themes.
+  // Otherwise a picture taken next would show colours halfway between two themes.
   await finishMotion();
   if (findings.length > 0) throw new Error(`Not accessible: ${what}\n${findings.join("\n")}`);
 }
 
-/** Colours are judged as they end up, not halfway through a fade. */
+/** Brings all motion to its end. Colours are judged as they end up, not halfway through a fade. */
 async function finishMotion(): Promise<void> {
   await frame();
   for (const animation of document.getAnimations()) {
     if (Number.isFinite(animation.effect?.getComputedTiming().endTime)) animation.finish();
-    // A pulse has its colours at their fullest where it begins.
+    // A pulse never ends. Its colours are at their fullest where it begins.
     else Object.assign(animation, { currentTime: 0 }).pause();
   }
   await frame();

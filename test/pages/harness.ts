@@ -52,8 +52,9 @@ function placeOf(place: Place): { x: number; y: number } {
 const STILL_FRAMES = 4;
 
 /**
- * Nobody clicks at something that is still sliding into place, or that they haven't seen change. Scrolling to it first would
- * hide that it does. Who is quicker presses at a point.
+ * Waits until an element has rested for some frames, since nobody clicks at something that still slides into
+ * place or that they haven't seen change. It is scrolled into view only afterwards, since scrolling along
+ * with it would hide its motion. For somebody who presses sooner, a test gives a point.
  */
 async function restingPlaceOf(place: Place): Promise<{ x: number; y: number }> {
   if (!(place instanceof Element)) return place;
@@ -82,7 +83,7 @@ export const person = {
   drag: (from: Place, to: Place) => host.hand("drag", [placeOf(from), placeOf(to)]),
   wheel: (place: Place, by: { x?: number; y?: number }) => host.hand("wheel", [placeOf(place), by]),
   dropFiles: (place: Place, files: string[]) => host.hand("dropFiles", [placeOf(place), files]),
-  /** Another size of the window; resolves when the page has it. */
+  /** Gives the window another size. Resolves when the page has it. */
   resize: (width: number, height: number) => host.resize(width, height),
 };
 
@@ -99,7 +100,7 @@ export const seenText = ({ innerText }: HTMLElement): string => innerText.trim()
 /** The next drawn frame. */
 export const frame = (): Promise<void> => new Promise((resolve) => requestAnimationFrame(() => resolve()));
 
-/** Nobody loses patience sooner. */
+/** Every wait may take this long. Only then is the runner asked whether its patience is over. */
 const SURE_MS = 10_000;
 
 /** Waits until something holds, looking once a frame. */

@@ -15,7 +15,10 @@ const ARTICLE = `<title>The wreck</title>${HEADER}
   ${`<p>${"The sea was calm that day, and nobody spoke. ".repeat(12)}</p>`.repeat(80)}
   <p>${"Then the wind rose. ".repeat(12)}The bell was found in <b>nine</b> fathoms of water.</p>`;
 
-/** A call whose `ref`s are names, for which stands what the agent has last read. */
+/**
+ * Makes a call of the browser tool. Each `ref` in its steps is an element's name, and is replaced by the ref
+ * that the agent has last read for it.
+ */
 export const stepsOn =
   (tool: string) =>
   (...steps: { action: string; ref?: string; [field: string]: unknown }[]) =>
@@ -27,7 +30,7 @@ export const stepsOn =
     return [{ tool, input: { steps: found } }];
   };
 
-/** Makes one call after the other. Answers the end of what the model heard, which says why a step failed. */
+/** Makes one call after the other. Returns the end of what the model heard, which says why a step failed. */
 async function browse(
   open: Parameters<RealCase>[0],
   tool: string,
@@ -39,7 +42,7 @@ async function browse(
   const pc = await open({
     script: {
       [cue]: [
-        // The servers of a new thread may start while its first step runs.
+        // The MCP servers of a new thread may still be starting during its first step.
         [{ run: "until [ -e server-started ]; do sleep 0.1; done; sleep 1" }],
         ...parts,
         [{ say: "Done." }],
@@ -96,7 +99,9 @@ export const booksAndReads =
     assert.match(heard, /\/booked\?arrival=2026-03-14.*The bell was found in nine fathoms of water\./s);
   };
 
-/** At Ask. The pages are those of two sites, since a browser takes each name of this computer for another. */
+/**
+ * The chat is at Ask. Its pages belong to two sites, since for a browser "localhost" and "127.0.0.1" differ.
+ */
 export const asksOnceForEachSite =
   (tool: string): RealCase =>
   async (open) => {

@@ -21,14 +21,17 @@ export interface Setting extends CliSetting {
   cli?: RealCli;
   /** A further CLI on the same computer, with a model service of its own that follows the same script. */
   beside?: RealCli | "another";
-  /** What lies in the project, by path. */
+  /** The project's files, by path. */
   files?: Record<string, string>;
   chat?: Partial<NewChat>;
-  /** Further variables of the app. */
+  /** Further environment variables of the app. */
   env?: Record<string, string>;
-  /** The CLI believes that root has started it. */
+  /** Makes the CLI believe that root has started it. */
   asRoot?: boolean;
-  /** The home folder lies outside the temporary one, which a sandbox leaves open, as on a user's computer. */
+  /**
+   * Puts the home folder outside the temporary one, as on a user's computer. A sandbox leaves the temporary
+   * folder open.
+   */
   isApart?: boolean;
 }
 
@@ -76,13 +79,16 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
     home,
     project,
     model,
-    /** Of the CLI beside it. */
+    /** The model service of the CLI that `beside` names. */
     otherModel,
     otherChoice: beside?.choiceId,
     chat,
     app: () => app,
     helpers: () => helpers,
-    /** Resolves when the turn is over. The user says yes to settings that the project brings, and has chosen the mode. */
+    /**
+     * Sends a message. Resolves when its turn is over. If a mode is given, the user chooses it first, and
+     * they say yes to settings that the project brings.
+     */
     async send(text: string, settings?: Partial<ComposerSettings>) {
       if (settings?.mode) given(await app.zp.chatSetModels({ ...chat, mode: settings.mode }));
       const message = { ...chat, text, settings };
@@ -118,7 +124,7 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
       return (await this.answerAll(turn, () => "deny")).map(({ detail }) => detail);
     },
 
-    /** Returns the cards that came until the turn was over. */
+    /** Answers every card until the turn is over. Returns the cards. */
     async answerAll(
       turn: Promise<unknown>,
       answerTo: (card: ApprovalRow) => ApprovalAnswer["decision"],
@@ -139,7 +145,7 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
       return answered;
     },
 
-    /** With further variables from now on. */
+    /** Starts the app again. It has these further variables from now on. */
     async restart(more: Record<string, string> = {}): Promise<void> {
       Object.assign(env, more);
       await app.close();
@@ -150,8 +156,9 @@ export async function realComputer(t: TestContext, cli: RealCli, setting: Settin
 }
 
 /**
- * Returns the folder of a script that starts the CLI. With TAMSEL_REAL_TRAFFIC=<a folder that anybody may write to,
- * not under /tmp> it keeps there what each process was told and what it printed, from which a stand-in is taught.
+ * Writes a script that starts the CLI, and returns its folder. With TAMSEL_REAL_TRAFFIC=<a folder that
+ * anybody may write to, not under /tmp> the script records there what each process was told and what it
+ * printed. The stand-ins are made from such records.
  */
 function provideProgram(cli: RealCli, home: string, { asRoot }: Setting, caseName: string): string {
   const { TAMSEL_REAL_CLIS: clis = "", TAMSEL_REAL_TRAFFIC: traffic } = process.env;

@@ -32,7 +32,7 @@ export function usesConnectors(takeNote: string): RealCase {
     assert.deepEqual(server.notes, ["first"]);
     assert.match(conversationOf(pc.model.received("Use them").at(-1)), /"messages": \[\]/);
 
-    // The tools are still there, since the process is the same, and reach nothing.
+    // The process is the same, so it still has the tools. But they reach nothing.
     given(await send("Use them again", []));
     assert.deepEqual(server.notes, ["first"]);
     const heard = conversationOf(pc.model.received("Use them again").at(-1));

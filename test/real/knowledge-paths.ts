@@ -1,4 +1,6 @@
-/** What the model has read of what the user gave, by every CLI, and through what can happen to a chat. */
+/**
+ * With every CLI, and whatever happens to a chat, its model reads all that the user gave, and reads it once.
+ */
 import assert from "node:assert/strict";
 import { join } from "node:path";
 import { createAttachments } from "../../src/main/attachments/index.ts";
@@ -56,7 +58,7 @@ export const KNOWLEDGE_PATHS: Record<string, RealCase> = {
     const { send, countsIn } = await open(pc);
     given(await send());
     assert.deepEqual(countsIn(pc.model.received("Build it")[0]), ALL_ONCE);
-    // Where this is a command, it goes alone.
+    // Where `/compact` is a command, it is sent alone. So the message after it brings everything.
     for (const text of ["/compact", "Paint it"])
       given(await pc.send(text, { coderChoiceId: pc.otherChoice! }));
     assert.deepEqual(countsIn(pc.otherModel?.received("Paint it")[0]), ALL_ONCE);
@@ -102,7 +104,8 @@ export const KNOWLEDGE_PATHS: Record<string, RealCase> = {
     await pc.app().zp.chatStop(pc.chat);
     assert.equal((await turn).stopped, true);
     given(await pc.send("Paint it"));
-    // Claude may have taken it into its thread without a sign, and then reads it twice.
+    // Claude may have taken the stopped message into its thread without a sign of it. Then the model reads it
+    // twice.
     const counts = countsIn(pc.model.received("Paint it")[0]);
     assert.ok(Math.min(...counts) > 0, `${counts}`);
   },

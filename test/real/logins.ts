@@ -19,10 +19,10 @@ export function loginsOn(pc: RealComputer, cli: AgentCli) {
     prints: (words: RegExp) => until(() => words.test(printed()), String(words)),
     result: () => until(() => outputs().find((output) => output.done === true), "the sign-in's result"),
     add: async () => given(await zp.profileAdd({ cli, label: "Work" })).profile,
-    /** For each login its method, or what it says in place of being signed in. */
+    /** The method of each login that is signed in. For any other its `loggedIn`. */
     async states() {
       const { profiles } = given(await zp.authStatus()).agents.find(({ id }) => id === cli)!;
-      // As in Settings, where one that takes long is asked for by itself.
+      // As in Settings, a login that takes long to answer is asked for by itself.
       const known = await Promise.all(
         profiles.map(async (login) =>
           login.isLate ? given(await zp.loginStatus({ cli, profileId: login.id })).login : login,

@@ -30,14 +30,17 @@ function halfTold(tell: Reply) {
   return { script: { "Tell the tale": Array(20).fill(tell), [GO_ON]: [[{ say: "tree fell." }]] } };
 }
 
-/** It reads the half once. */
+/** Sends "Go on", and checks that the model is told the first half of its answer exactly once. */
 async function goesOnFromHalf(pc: RealComputer): Promise<void> {
   given(await pc.send(GO_ON_WORDS));
   const told = conversationOf(pc.model.received(GO_ON)[0]);
   assert.equal(told.split(HALF).length - 1, 1, pc.rows().join("\n"));
 }
 
-/** `answers` has what the model says to what the command makes of itself. The next message brings what it left out. */
+/**
+ * Sends a command before, beside and after a job. `answers` are the model's replies, each by words of the
+ * prompt that the command becomes. A command is sent alone, so the next message must bring what it left out.
+ */
 async function commandAroundJob(open: OpenComputer, command: string, answers: Record<string, string>) {
   const settled = "jobs have settled";
   const pc = await open({
@@ -130,7 +133,8 @@ export const MAIN_PATHS: Record<string, RealCase> = {
   },
 
   "commands work: one of the user's own runs before, beside and after a job": (open) =>
-    // Claude's model is told the name, and has the command run. The second time it is only reminded of it.
+    // Claude tells its model the command's name, and the model has it run. The second time Claude only
+    // reminds it that the command is loaded.
     commandAroundJob(open, "/greet Ada", { "Greet Ada": "Hello.", "already loaded above": "Hello again." }),
   "commands work: /compact sums up beside and after a job": (open) =>
     commandAroundJob(open, "/compact", {
@@ -191,7 +195,7 @@ export const MAIN_PATHS: Record<string, RealCase> = {
   async "a turn that broke off after two steps goes on with the third, here and with another agent"(open) {
     const names = ["Ada", "Bob", "Cid"];
     let refusal: Refusal | undefined;
-    // It knows of a mail only by what it is told.
+    // The model knows only from the conversation which mails it has sent.
     const sendNext: Reply = (request) => {
       const next = names.find((name) => !conversationOf(request).includes(name));
       if (next === "Cid" && refusal) return refusal;
@@ -261,7 +265,7 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     });
     given(await pc.send("Serve it"));
     const isServing = () => isRunning(Number(pc.file("server")));
-    // Codex ends it with its command.
+    // Codex has already ended the server, together with the command that started it.
     const wasServing = isServing();
     assert.equal((await pc.send("Send it")).ok, false);
     const endedAt = Date.now();
@@ -359,7 +363,7 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     });
     const { host, rooms, turns, registry, switches, zp } = pc.app();
     Object.assign(switches, { agentCodeChanges: true });
-    // A busy computer must not reach the snapshot's time limit.
+    // Without a time limit for snapshots, which a busy computer could reach.
     const clock = { ...host.clock, after: () => () => {} };
     const outputs = createOutputs({ ...host, clock }, { ...rooms, terminals: { folderOf: () => "" } });
     turns.setParticipants([...Object.values(turns.participants), outputs.participant]);
@@ -713,7 +717,7 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     });
     given(await pc.send("Delegate"));
     await until(() => pc.file("begun") !== null);
-    // The app may hear a moment later that the subagent has begun, and until then it asks to try again.
+    // The app may hear a moment late that the subagent has begun. Until then it asks the user to try again.
     await until(async () => (await pc.app().zp.stopBackgroundAgent(pc.helpers().list()[0]!.id)).ok);
     const row = () => pc.saved().messages.find((message) => message.kind === "agent");
     await until(() => row()?.done);
@@ -754,7 +758,7 @@ export const MAIN_PATHS: Record<string, RealCase> = {
         "also in docs": [
           (request) => {
             const [, to, message] = /helper ("\S+") .*Message: (".*")$/m.exec(conversationOf(request)) ?? [];
-            // The helper itself reads the note.
+            // This request is the helper's own: it reads the note.
             if (!to) return [{ say: "Three, with the docs." }];
             return [{ tell: JSON.parse(to), message: JSON.parse(message!) }];
           },

@@ -15,7 +15,7 @@ import type { Refusal } from "../../stand-ins/agent-cli/script.ts";
 
 export type ModelScript = Record<string, Reply[]>;
 
-/** A function chooses by the request, such as by its model. */
+/** A function chooses the reply by the request, for example by its model. */
 export type Reply = Part[] | Refusal | ((request: Received) => Part[] | Refusal);
 
 export type Part =
@@ -40,7 +40,7 @@ export interface Received {
   model: string;
   system: string;
   tools: string[];
-  /** The results of tools are among those that are not the model's. */
+  /** The results of tools are messages that are not by the model. */
   messages: { byModel: boolean; text: string }[];
   body: Fields;
 }
@@ -60,7 +60,10 @@ export interface Exchange {
   released(gate: string): Promise<void>;
 }
 
-/** The naming pass quotes the whole chat, cues and all. */
+/**
+ * Words in the prompt of the naming pass. That prompt quotes the whole chat with its cues, so this one always
+ * comes first.
+ */
 export const NAMING = "Name this coding session";
 
 export type ModelServer = Awaited<ReturnType<typeof openModelServer>>;
@@ -89,7 +92,7 @@ export async function openModelServer(wire: Wire, given: ModelScript, folder: st
     received: (cue: string): Received[] => received.filter((request) => request.cue === cue),
     requestCount: () => received.length,
     release: (name: string) => gate(name).resolve(),
-    /** Every answer under way breaks off. */
+    /** Breaks off every answer under way. */
     hangUp: () => server.closeAllConnections(),
     close(): void {
       server.closeAllConnections();
@@ -107,7 +110,7 @@ function newestCue({ messages }: Received, cues: string[]): { cue: string; step:
   let step = 0;
   for (const { byModel, text } of messages.toReversed()) {
     const found = byModel ? [] : cues.filter((cue) => text.includes(cue));
-    // A conversation that is handed over stands before the new message, with its old cues.
+    // A text may begin with a handover, whose cues are old. So the last one in the text counts.
     const newest = found.sort((one, other) => text.lastIndexOf(one) - text.lastIndexOf(other)).at(-1);
     if (newest) return { cue: found.includes(NAMING) ? NAMING : newest, step };
     if (byModel) step++;

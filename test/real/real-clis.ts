@@ -17,14 +17,14 @@ export interface RealCli {
   /** The model that its chats begin with. */
   choiceId: string;
   wire: Wire;
-  /** The main paths that it has no means for, by a part of their names, and why. */
+  /** The main paths that this CLI has no means for. Each is a part of their names, with the reason. */
   skips?: Record<string, string>;
-  /** Points the CLI in this home at the model server, and answers the variables that it needs. */
+  /** Points the CLI in this home folder at the model server. Returns the variables that the CLI needs. */
   configure(home: string, serverUrl: string, setting: CliSetting): Record<string, string>;
 }
 
 export interface CliSetting {
-  /** All of them are made up. Without this it is a key. */
+  /** How the CLI is signed in, with a made-up login. By default it has a key. */
   login?: "key" | "subscription" | "none";
   /** The user's own settings, in the CLI's terms. */
   userSettings?: object;

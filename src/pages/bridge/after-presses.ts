@@ -2,13 +2,15 @@ import type { PageTransport } from "../../platform/page-transport.ts";
 import { followPresses } from "../shared/presses.ts";
 
 /**
- * What the main process says during a press is heard after its click, in its order. Most lists are built anew at such
- * news, and the button that is being pressed would be gone.
+ * While a mouse button is down, answers and pushes from the main process wait. They arrive after the click,
+ * in their order. Most lists are rebuilt at such news, and the button under the pointer would be gone before
+ * its click.
  */
 export function afterPresses(transport: PageTransport): PageTransport {
   let isPressed = false;
   const waiting: (() => void)[] = [];
-  // Each is heard in a task of its own, as it would have been. A timer would wait longer for each.
+  // Each answer or push arrives in a task of its own, as it would without the wait. `setTimeout` would delay
+  // each of them.
   const { port1: turns, port2: next } = new MessageChannel();
   const callNext = () => next.postMessage(null);
   turns.onmessage = () => {

@@ -1,4 +1,4 @@
-/** Makes a page's side of the objects that the contract writes down. */
+/** Builds a page's side of the bridge objects that the contract declares. */
 
 import { type WindowMembers, windowObjects } from "../../common/contract/index.ts";
 import {
@@ -13,7 +13,9 @@ import type { PageTransport } from "../../platform/page-transport.ts";
 import { guarded } from "../shared/guarded.ts";
 import { afterPresses } from "./after-presses.ts";
 
-/** Exposes every object that names the page's kind. One that fails costs the page no other. */
+/**
+ * Exposes every object that names the page's kind. If one can't be exposed, the page still gets the others.
+ */
 export function exposeObjects(
   transport: PageTransport,
   given: { [Name in keyof WindowMembers]?: GivenMembers<WindowMembers[Name]> } = {},
@@ -33,7 +35,9 @@ export function exposeObject<Group extends Members>(
   transport.expose(object.objectName, pageObject(transport, object, given));
 }
 
-/** A bridge object that the page doesn't get: for calls that the bridge script makes and the page must not. */
+/**
+ * A bridge object that isn't put on the window: for calls that the bridge script makes and the page must not.
+ */
 export function pageObject<Group extends Members>(
   transport: PageTransport,
   object: BridgeObject<Group>,
@@ -72,7 +76,7 @@ function pageMember(transport: PageTransport, member: Member, given: unknown): u
             const heard = member.hear(payload);
             if (heard) callback(...heard);
           } catch (error) {
-            // Thrown on, it would keep the callbacks after this one from their push.
+            // Thrown on, the error would keep this push from the callbacks that are called next.
             reportError(error);
           }
         });

@@ -7,7 +7,7 @@ type WindowObjects = { readonly [Name in keyof WindowMembers]: PageObject<Window
 declare global {
   /** A page has only the objects that the contract gives it. */
   interface Window extends WindowObjects {
-    /** From a data script of the dashboard. */
+    /** Only in the dashboard, whose HTML loads it as a data script. */
     readonly keptKeys?: KeptKeys;
   }
 }

@@ -7,12 +7,12 @@ import type { PageTransport } from "../../platform/page-transport.ts";
 import { guarded } from "../shared/guarded.ts";
 import { pageObject } from "./calls.ts";
 
-/** Runs every step, whatever becomes of the others: a page without its objects would load for ever. */
+/** Runs every step, even after one has failed: a page without its bridge objects would load for ever. */
 export function runEach(steps: readonly (() => void)[]): void {
   for (const step of steps) guarded(step);
 }
 
-/** For reports, which never change what the page does: one that can't be made or sent is dropped. */
+/** Makes and sends a report. If that fails the report is dropped, since it must never disturb the page. */
 export function quietly(report: () => void): void {
   try {
     report();

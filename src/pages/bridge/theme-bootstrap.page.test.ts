@@ -19,7 +19,7 @@ function lookOf(page: Document) {
   ];
 }
 
-/** Answers that have been given arrive before the next turn of the event loop. */
+/** Resolves when the page has received the answers that were already given. */
 const answered = () => new Promise((resolve) => setTimeout(resolve));
 
 test("a page starts in the look of its start arguments", () => {

@@ -23,7 +23,10 @@ const LOG_OUT: SignOutItem = {
   waiting: "Signing out...",
   failure: "Could not sign out. Try again.",
 };
-/** For a session that has lapsed. Signing out clears what is left of it, and leads to the sign-in screen. */
+/**
+ * Shown when the session has lapsed. Signing out then clears what is left of it, and shows the sign-in
+ * screen.
+ */
 const SIGN_IN: SignOutItem = {
   icon: "key",
   label: "Sign in",
@@ -31,7 +34,7 @@ const SIGN_IN: SignOutItem = {
   failure: "Could not open sign-in. Try again.",
 };
 
-/** The account that the user was last told of. */
+/** The key for the account that the user was last told about. */
 const TOLD_KEY = "tamsel_account_told";
 
 export interface AccountMenuParts {
@@ -41,7 +44,7 @@ export interface AccountMenuParts {
   setOwnerName(name: string): void;
 }
 
-/** The status is read once: every sign-in gets a dashboard page of its own. */
+/** The sign-in status is read only once, since every sign-in opens a new dashboard page. */
 export async function initProfile({ place, showView, setOwnerName }: AccountMenuParts): Promise<void> {
   const status = await window.zpDash.authStatus().catch(() => null);
   const user: User = (status?.authenticated && status.user) || {};
@@ -72,7 +75,10 @@ export async function initProfile({ place, showView, setOwnerName }: AccountMenu
   place.append(h("div", { class: "account" }, button, menu));
 }
 
-/** A browser in which somebody else is signed in leads to that person's account. */
+/**
+ * Names the account, once for each. A sign-in in the browser may lead to the account of another person who is
+ * signed in there.
+ */
 function tellAccount(email: string): void {
   if (readStored(TOLD_KEY) === email) return;
   writeStored(TOLD_KEY, email);
@@ -159,7 +165,7 @@ function avatar(user: User): HTMLElement {
   );
 }
 
-/** A sign-out that succeeds ends this page, so only a failure makes the item ready again. */
+/** After a successful sign-out this page ends, so the item only has to work again after a failure. */
 function signOutItem({ icon, label, waiting, failure }: SignOutItem): HTMLElement {
   const text = itemText(label);
   const button = item(icon, signOut, text);

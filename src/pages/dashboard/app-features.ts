@@ -1,7 +1,10 @@
 /** What is turned on for this user, and what that hides. */
 import type { AppFeatures } from "../../common/contract/records/app.ts";
 
-/** Null for anything that is no record. An older main process names fewer features. */
+/**
+ * Reads the features that the main process has sent, or null if it is no record. An older one may leave some
+ * out.
+ */
 export function normalizeFeatures(sent: unknown): AppFeatures | null {
   if (typeof sent !== "object" || sent === null || Array.isArray(sent) || "error" in sent) return null;
   const features: Partial<Record<keyof AppFeatures, unknown>> = sent;
@@ -15,7 +18,7 @@ export function normalizeFeatures(sent: unknown): AppFeatures | null {
   };
 }
 
-/** The classes of the page's body that styles hide and show things by. */
+/** The classes of the page's body by which style rules hide and show things. */
 export function featureMarkers({
   meetings,
   dictation,

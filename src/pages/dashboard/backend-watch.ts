@@ -12,7 +12,7 @@ export function watchBackend(): void {
   setInterval(dictationStats.refresh, POLL_MS);
 }
 
-/** The backend may still be starting when the window opens. */
+/** Tries again until there are figures, since the backend may still be starting when the window opens. */
 async function awaitStatistics(): Promise<void> {
   await dictationStats.refresh();
   if (!dictationStats.isLoaded) setTimeout(awaitStatistics, BOOT_RETRY_MS);

@@ -1,2 +1,4 @@
-/** What the page reads right behind its first paint. Every part that is read later may build on it. */
+/**
+ * The code that the page reads right behind its first paint. All code that is read later may import from it.
+ */
 export { createScreen } from "./agents/screen.ts";

@@ -101,7 +101,7 @@ test("the account's counts are sent when the page has started, and after each di
   assert.equal(sent(), 2);
 });
 
-/** A Dictation screen whose code arrives when the test says so, and that notes all it is told. */
+/** A Dictation screen whose code arrives when the test says so. It notes everything that it is told. */
 function slowScreen() {
   const told: string[] = [];
   const code = Promise.withResolvers<{ createScreen: CreateScreen }>();

@@ -10,7 +10,10 @@ import { createRail } from "./rail.ts";
 import { createScreenSlot } from "./screen-slot.ts";
 import type { ScreenRow, Screens } from "./screens.ts";
 
-/** Lasts as long as the window: a page that loads again finds its screen, and a new window starts at home. */
+/**
+ * Kept in the session storage, which lasts as long as the window. A page that loads again opens its last
+ * screen, and a new window Home.
+ */
 const SCREEN_KEY = "tamsel-view";
 
 export interface Frame extends Dashboard {
@@ -74,8 +77,8 @@ export function createFrame(screens: Screens): Frame {
   function show(screen: ScreenName, tab?: string): Promise<void> {
     if (screen !== current) slots.get(current)!.hide();
     current = screen;
-    // Styles key off these two markers. A selector that asks which section is shown would be tried again at nearly
-    // every change inside the page, and restyle the whole window while agents stream.
+    // Style rules use these two markers. A selector that asks which section is visible would be tried again
+    // at nearly every change in the page, and restyle the whole window while agents stream.
     body.dataset.view = screen;
     body.classList.toggle(AGENTS_MODE, screen === "agents");
     const row = screens[screen];
@@ -123,7 +126,7 @@ function remember(name: string): void {
   try {
     sessionStorage.setItem(SCREEN_KEY, name);
   } catch {
-    // The page then starts at home after a reload.
+    // Without storage, the page opens Home after a reload.
   }
 }
 

@@ -17,7 +17,10 @@ import { showUpdateCue } from "./updates/cue.ts";
 import { syncUsage } from "./usage-sync.ts";
 import { followWren } from "./voice/follow-wren.ts";
 
-/** Starts with the page, so it should do little, and leave the rest to `import()`. Nobody waits for its promise. */
+/**
+ * A part starts with the page, so it should do little and leave the rest to `import()`. Nothing waits for its
+ * promise.
+ */
 export type DashboardPart = (dashboard: Dashboard) => unknown;
 
 /** In the order in which they start. */

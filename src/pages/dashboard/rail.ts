@@ -6,11 +6,11 @@ import type { ScreenRow } from "./screens.ts";
 
 export interface Rail {
   element: HTMLElement;
-  /** Where the account button stands. */
+  /** The place for the account button and the update cue. */
   foot: HTMLElement;
-  /** Marks the button of the screen that is shown. Also for when buttons above it came or went. */
+  /** Marks the button of the screen that is shown. Called again when buttons above it have come or gone. */
   mark(screen: ScreenName): void;
-  /** A dot on a screen's button, saying why; none for an empty text. */
+  /** Puts a dot on a screen's button, and says why. An empty text removes it. */
   setBadge(screen: ScreenName, why: string): void;
 }
 
@@ -45,7 +45,7 @@ export function createRail(rows: [ScreenName, ScreenRow][], choose: (screen: Scr
     mark(screen) {
       for (const [name, button] of buttons) button.ariaCurrent = name === screen ? "page" : null;
       current = buttons.get(screen);
-      // To measure it at once would lay out the whole page, which may still be growing.
+      // Measured in the next frame. At once, it would lay out the whole page, which may still be growing.
       cancelAnimationFrame(placing);
       placing = requestAnimationFrame(placeHighlight);
     },

@@ -10,19 +10,19 @@ import {
 } from "../shared/screen.ts";
 import type { ScreenRow } from "./screens.ts";
 
-/** None of these fails: a fault in one screen is reported, and the others stay in reach. */
+/** None of these functions fails. A fault in one screen is reported, and the other screens still work. */
 export interface ScreenSlot {
   element: HTMLElement;
   /** Makes a screen that needs no loading. The element must be in the page by then. */
   start(): void;
-  /** Reads and makes the screen, unless that has begun. */
+  /** Loads the code of the screen and creates it, unless that has begun. */
   load(): Promise<void>;
   show(tab: string | undefined): Promise<void>;
   hide(): void;
   featuresChanged(): void;
 }
 
-/** `before` is done when the screen may load. */
+/** `before` is called before the screen's code is loaded, and waited for. */
 export function createScreenSlot(
   name: ScreenName,
   row: ScreenRow,
@@ -38,7 +38,7 @@ export function createScreenSlot(
   const title = row.barTitle ?? row.title;
   let screen: Screen | null = null;
   let loading: Promise<void> | undefined;
-  /** The last switch to the screen, until the screen has heard of it or is left. */
+  /** The last switch to the screen, until the screen has been told or is left again. */
   let waiting: { tab: string | undefined } | null = null;
   let isEntered = false;
 
@@ -81,7 +81,8 @@ export function createScreenSlot(
     },
     async show(tab) {
       element.hidden = false;
-      // When the screen is asked for twice while it loads, a request without a tab keeps the tab of the earlier one.
+      // While the screen loads it may be asked for twice. A request without a tab then keeps the tab of the
+      // earlier one.
       waiting = { tab: tab ?? waiting?.tab };
       await load();
       tellOfSwitch();

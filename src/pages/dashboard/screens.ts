@@ -15,7 +15,10 @@ export interface ScreenRow {
   icon?: IconName;
   /** Fetches the screen's code when it is first shown. */
   load?(): Promise<{ createScreen: CreateScreen }>;
-  /** Makes the screen that a window opens on, in place of `load`. Its code slows every start. */
+  /**
+   * Creates a screen at the start of the page, in place of `load`. Only for the one that a window opens on,
+   * since its code slows every start.
+   */
   atStart?: CreateScreen;
   /** Tabs that `showView` takes in place of the screen's name. A page that loads again returns to them. */
   tabs?: readonly string[];
@@ -51,7 +54,7 @@ export const SCREENS: Screens = {
     icon: "dictation",
     load: () => import("./dictation/screen.ts"),
     tabs: ["history", "dictionary", "expansions", "transcribe"] satisfies DictationTab[],
-    // Dictation that is merely turned off stays in reach: its screen is where it is turned on.
+    // The screen is offered even if dictation is turned off, since it is the place to turn it on.
     isOffered: (features) => features.dictationOffered,
     exposes: (features) => (features?.dictation ? "dictation" : null),
   },

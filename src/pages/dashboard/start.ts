@@ -11,7 +11,8 @@ import { createFrame } from "./frame.ts";
 import { DASHBOARD_PARTS } from "./parts.ts";
 import { SCREENS } from "./screens.ts";
 
-// Before anything reads the page's store: it may still lie under the keys of an earlier name, or have been lost.
+// Must run before anything reads the page store: its keys may still have an earlier name, or the store may
+// have been lost.
 migrateLocalStore(window.localStorage, console.info);
 refillPageStore();
 installDesign(window);
@@ -20,8 +21,8 @@ const { zpDash } = window;
 const frame = createFrame(SCREENS);
 zpDash.onShowView((view) => {
   if (view !== "settings") return frame.showView(view);
-  // The main process sends the user there for a permission. Where none is needed, General opens in its place. The first
-  // letters of a search may come before the screen has been read.
+  // The main process opens Settings when a permission is missing. Where no permission is needed, General
+  // opens in its place. The first letters of a search may be typed before the screen is loaded.
   return keepingKeys(() => frame.showView(view, "permissions"));
 });
 zpDash.onAppFeaturesChanged(frame.applyAppFeatures);

@@ -1,6 +1,9 @@
 import { afterStart } from "../shared/after-start.ts";
 
-/** The service adds up what the account did on all its computers, so a dictation's words go there at once. */
+/**
+ * Sends the dictated words to the service at once, since it adds up what the account does on all its
+ * computers.
+ */
 export function syncUsage(): void {
   const sync = () => window.zpDash.syncUsageNow().catch(() => {});
   void afterStart().then(sync);

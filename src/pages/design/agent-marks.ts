@@ -1,6 +1,6 @@
 /**
- * Each agent CLI's mark. One that has colours comes twice, as `is-color` and `is-mono`, and the page's rules show one
- * by theme, so a change of theme needs no redraw.
+ * Each agent CLI's mark. A mark with colours is written twice, as `is-color` and `is-mono`, and the style
+ * sheet shows the one that fits the theme. So a change of theme needs no redraw.
  */
 import { AGENT_CLIS, CLI_FACTS } from "../../common/rules/clis/agent-clis.ts";
 import { COPY_ID, colourMarks, monoMarks } from "./agent-mark-paths.ts";

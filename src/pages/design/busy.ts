@@ -6,8 +6,8 @@ export const isBusy = (button: Element): boolean => button.classList.contains("i
 export const buttonSpinner = (): SVGSVGElement => spinnerElement("", "t-btn__spin");
 
 /**
- * Shows a button as loading while a task runs, or for a number of milliseconds. On a button that is loading already
- * it gives nothing, and the task is not started.
+ * Shows a button as loading while a task runs, or for a number of milliseconds. If the button is loading
+ * already, the task is not started and the result is undefined.
  */
 export async function busy<Result = void>(
   button: HTMLElement,

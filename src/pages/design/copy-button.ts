@@ -25,8 +25,8 @@ export function copyButtonElement({ tip = "Copy", small = true }: CopyButtonOpti
 export const copyButton = (options?: CopyButtonOptions): string => copyButtonElement(options).outerHTML;
 
 /**
- * Copies the text and shows that on the button; when the clipboard refuses, the button claims nothing. A page that
- * copies in another way gives no text, and calls this once its copy has succeeded.
+ * Copies the text, and shows on the button that it was copied. If the clipboard refuses, the button doesn't
+ * change. A page that copies in another way calls this after its own copy has succeeded, without a text.
  */
 export async function copyConfirm(button: HTMLElement, text?: string): Promise<void> {
   if (text !== undefined && !(await writeClipboard(text))) return;

@@ -9,7 +9,7 @@ import { installDesign } from "./ui.ts";
 
 const focused = () => document.activeElement?.id || document.activeElement?.textContent;
 
-/** Its buttons keep it open, and note that they ran. */
+/** Opens a sheet whose buttons keep it open and note that they were pressed. */
 function openSheet() {
   const ran: string[] = [];
   const act = (button: HTMLElement) => {

@@ -13,9 +13,9 @@ export interface DialogAction {
   label: string;
   primary?: boolean;
   danger?: boolean;
-  /** Return runs it. It is the safe choice, so never a dangerous one. */
+  /** Return presses this button. It must be the safe choice, so never a dangerous one. */
   default?: boolean;
-  /** Escape runs it. */
+  /** Escape presses this button. */
   cancel?: boolean;
   disabled?: boolean;
   /** A result of exactly false keeps the dialog open. */
@@ -33,8 +33,9 @@ export interface DialogOptions {
   buttons?: DialogButton[];
   icon?: IconName | undefined;
   /**
-   * A click beside it closes it, where it would otherwise only nudge it. A form answers whether it is still as it was
-   * opened, so that no such click loses what the user has filled in.
+   * Whether a click beside the dialog closes it. Otherwise such a click only nudges the dialog. A form gives
+   * a function, which is true while the form is still as it was opened, so that no click loses what the user
+   * has filled in.
    */
   dismissible?: boolean | (() => boolean);
   onOpen?: (api: DialogApi) => unknown;
@@ -67,7 +68,8 @@ export const dialog = {
 };
 
 function open(options: DialogOptions): DialogApi {
-  // Both give the focus back first, so that the opener is the control that started it all.
+  // Closing the open menu and dialog gives the focus back to the control that opened them. This dialog will
+  // then return it to that control as well.
   openLayers.menu?.close(true);
   dialog.close(true);
   tooltips.hide();
@@ -104,7 +106,8 @@ function open(options: DialogOptions): DialogApi {
   const takeFocus = () =>
     signal.aborted || el.contains(document.activeElement) || focusFirst(api, keyButtons, options);
   options.onOpen?.(api);
-  // Before the next key, or the first letters would go to what is under the dialog. The opener has its `api` by then.
+  // The focus must be in the dialog before the next key, or the first letters would go to what is under it.
+  // It is set in a microtask, so that the caller has its `api` before `firstFocus` is called.
   queueMicrotask(takeFocus);
   return api;
 }
@@ -132,7 +135,8 @@ function claimLayer(
         after(CLOSING_MS, () => scrim.remove());
       }
       if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
-      // What the dialog has changed may have taken its opener away, and the keyboard goes on where that was.
+      // The dialog's action may have removed the opener from the page. Then the focus goes to the nearest
+      // place around it that has a control.
       if (document.activeElement === opener) return;
       const next = places.find((place) => focusStops(place).length > 0);
       if (next) focusStops(next)[0]!.focus({ preventScroll: true });
@@ -142,7 +146,7 @@ function claimLayer(
   return layer;
 }
 
-/** What an element lies in, the closest first, without the page itself. */
+/** The elements around an element, the innermost first, without the body. */
 function placesOf({ parentElement: place }: Element): HTMLElement[] {
   return place && place !== document.body && document.body.contains(place) ? [place, ...placesOf(place)] : [];
 }
@@ -185,7 +189,10 @@ function focusFirst({ el, buttons }: DialogApi, keyButtons: KeyButtons, { firstF
   first?.focus({ preventScroll: true });
 }
 
-/** A drag out of the dialog, such as one that selects a field's text, ends in a click on the scrim too. */
+/**
+ * Calls `act` for a click beside the dialog. A drag out of the dialog, such as one that selects a field's
+ * text, ends in a click on the scrim too, and doesn't count.
+ */
 function onClickBeside(scrim: HTMLElement, act: () => void, signal: AbortSignal): void {
   let beganBeside = false;
   scrim.addEventListener(

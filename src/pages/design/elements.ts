@@ -1,4 +1,4 @@
-/** Builds one element. Text always goes in as text. */
+/** Builds one element. Strings become text, never markup. */
 export type Props = Record<string, string | number | boolean | ((event: never) => void) | null | undefined>;
 type Child = Node | string | null | undefined | false;
 
@@ -8,7 +8,8 @@ export function h<Tag extends keyof HTMLElementTagNameMap>(
   ...children: Child[]
 ): HTMLElementTagNameMap[Tag] {
   const element = document.createElement(tag);
-  // A field for a time chooses its clock as soon as it has its type, when it isn't in the page yet.
+  // A time field chooses between 12 and 24 hours as soon as its type is set. It isn't in the page by then, so
+  // it needs the page's language itself.
   if (tag === "input") element.lang = document.documentElement.lang;
   for (const [name, value] of Object.entries(props)) {
     if (value === null || value === undefined || value === false) continue;

@@ -3,7 +3,7 @@ import { h } from "./elements.ts";
 import { fitAll, fitMiddle } from "./fit-middle.ts";
 import { add } from "./page.fixture.ts";
 
-/** In a face of fixed width, so that the room is a number of letters. */
+/** A name in a font of fixed width, whose room is `letters` letters. */
 function name(full: string, letters: number, style = ""): HTMLElement {
   const room = `font: 20px monospace; letter-spacing: 0; width: ${letters + 0.2}ch`;
   return add(
@@ -19,7 +19,8 @@ test("a name keeps as much of both its ends as there is room for", () => {
     [name("abcdefghij", 2), "…"],
     [name("abcdefghij", 6, "box-sizing: content-box; padding: 0 2ch"), "abc…ij"],
     [name("abcdefghij", 2, "display: none"), "abcdefghij"],
-    // The ruler knows nothing of the indent, so only the real layout can tell.
+    // The measured width of a text leaves out its indent, so only the real layout shows that more must be
+    // cut.
     [name("abcdefghij", 7, "text-indent: 2ch"), "ab…ij"],
   ] as const;
   fitAll();

@@ -1,10 +1,14 @@
-/** Tab inside a dialog or a popover, from whose last control it comes back to the first. */
+/**
+ * Moves the focus for Tab and Shift+Tab inside a dialog or a popover. After the last control comes the first
+ * again.
+ */
 export function cycleFocus(event: KeyboardEvent, el: HTMLElement): void {
   const stops = focusStops(el);
   if (stops.length === 0) return;
   event.preventDefault();
   const focused = document.activeElement!;
-  // An arrow key or a screen reader may have gone to what is no stop itself. Tab goes on from there.
+  // An arrow key or a screen reader may have put the focus on an element that is no tab stop. Tab goes on
+  // from its place.
   const { DOCUMENT_POSITION_FOLLOWING } = Node;
   const at = stops.findLastIndex(
     (stop) => stop === focused || stop.compareDocumentPosition(focused) & DOCUMENT_POSITION_FOLLOWING,
@@ -16,7 +20,10 @@ export function cycleFocus(event: KeyboardEvent, el: HTMLElement): void {
 const STOPS =
   'a[href], button, input, textarea, select, summary, [contenteditable]:not([contenteditable="false"]), [tabindex]';
 
-/** Without what is hidden or disabled: that takes no focus, and Tab would stick before it. */
+/**
+ * The tab stops in an element. Hidden and disabled controls take no focus, and Tab would get stuck before
+ * them.
+ */
 export function focusStops(el: HTMLElement): HTMLElement[] {
   return [...el.querySelectorAll<HTMLElement>(STOPS)].filter(
     (one) =>
@@ -26,7 +33,7 @@ export function focusStops(el: HTMLElement): HTMLElement[] {
   );
 }
 
-/** After a drawing, the control with the same `data-focus` has the focus again. */
+/** Draws a part of the page anew. Afterwards the control with the same `data-focus` has the focus again. */
 export function keepingFocus(root: HTMLElement, draw: () => void): void {
   const key = root.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.focus;
   draw();

@@ -13,14 +13,20 @@ export function iconButton(
   return describe(h("button", props, iconElement(icon, 14)), label);
 }
 
-/** For a button that has another act now, maybe while a press for the one before is on its way. */
+/**
+ * Gives a button another icon and label when its act has changed. A press that was meant for the former act
+ * is dropped.
+ */
 export function relabel(button: HTMLElement, icon: IconName, label: string): void {
   if (button.ariaLabel === label) return;
   describe(button, label).replaceChildren(iconElement(icon, 14));
   changedLate(button);
 }
 
-/** Presses are ignored until the last one has run its course. Disabling the button would cost it the focus. */
+/**
+ * Calls `act` on a click. Further clicks are ignored until it is done. Disabling the button would take the
+ * focus off it.
+ */
 export function onPress(button: HTMLElement, act: () => unknown): void {
   let working = false;
   button.addEventListener("click", async (event) => {

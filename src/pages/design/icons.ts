@@ -14,7 +14,10 @@ const SPRITE_ID = "t-icon-sprite";
 export const iconElement = (name: IconName, size?: number, cls?: string): SVGSVGElement =>
   copyOf(icon(name, size, cls));
 
-/** For a rule that must reach the shapes themselves, such as a check that draws itself. */
+/**
+ * An icon that holds its shapes itself, for style rules that must reach them, such as a check that draws
+ * itself.
+ */
 export const inlineIconElement = (name: IconName, size?: number, cls?: string): SVGSVGElement =>
   copyOf(inline(name, size, cls));
 
@@ -46,8 +49,9 @@ export function sprite(page: Document | undefined = globalThis.document): void {
   const sheet = parseElement<SVGSVGElement>(
     `<svg id="${SPRITE_ID}" aria-hidden="true"><defs>${symbols.join("")}</defs></svg>`,
   );
-  // Not as an attribute in the markup, which a strict content policy refuses. Hidden by its size alone, all its drawings
-  // would be laid out with the page's first frame.
+  // Set by script, since a strict content policy refuses a `style` attribute in the markup. `display: none`
+  // is needed: hidden by its size alone, the sprite would have all its drawings laid out with the page's
+  // first frame.
   const hidden = { position: "absolute", width: "0", height: "0", overflow: "hidden", display: "none" };
   Object.assign(sheet.style, hidden);
   host.prepend(sheet);

@@ -1,16 +1,19 @@
 /**
- * An answer that comes late can change what a button does, or put another one in its place, while a press is on its way
- * there. That press was meant for what stood there before, so it does nothing.
+ * News from the main process can change what a button does, or put another button in its place, just when the
+ * user presses it. That press was meant for what stood there before, so it is dropped.
  */
 
-/** From seeing something to pressing it, nobody is quicker. */
+/** Nobody sees a change and reacts to it with a press in less time. */
 const REACTION_MS = 500;
 
 /** Until when presses on an element are dropped. */
 const settled = new WeakMap<Element, number>();
 let pressedAt = Number.NEGATIVE_INFINITY;
 
-/** For a button whose act has changed, or for what holds buttons that have come, gone or moved. */
+/**
+ * Call this with a button whose act has changed, or with the container of buttons that have come, gone or
+ * moved.
+ */
 export function changedLate(element: Element, reactionMs = REACTION_MS): void {
   settled.set(element, performance.now() + reactionMs);
   // Adding the same listeners again does nothing.
@@ -18,13 +21,13 @@ export function changedLate(element: Element, reactionMs = REACTION_MS): void {
   window.addEventListener("click", dropOldPress, { capture: true });
 }
 
-/** A key that is held down was pressed once. */
+/** A key that is held down repeats its event, but was pressed only once. */
 function notePress(event: Event): void {
   if (!(event as KeyboardEvent).repeat) pressedAt = event.timeStamp;
 }
 
 function dropOldPress(event: MouseEvent): void {
-  // What a script clicks, it has looked up now.
+  // A script's click is never dropped: the script has looked up the button just now.
   if (!event.isTrusted || !changedJustBefore(pressedAt, event.target as Element)) return;
   event.preventDefault();
   event.stopImmediatePropagation();

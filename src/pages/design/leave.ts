@@ -17,7 +17,10 @@ interface LeaveRun {
 }
 
 const EXIT_MS = 120;
-/** A window that has stopped drawing never finishes an animation. */
+/**
+ * When the animation should have ended this long ago, the exit ends without it: a window that has stopped
+ * drawing never finishes an animation.
+ */
 const SAFETY_MS = 80;
 const FADE = { opacity: [1, 0] };
 
@@ -92,7 +95,7 @@ function popFrom(resting: string): PropertyIndexedKeyframes {
   return { ...FADE, transform: [resting, resting === "none" ? "scale(0.98)" : `${resting} scale(0.98)`] };
 }
 
-/** Returns the function that puts back what stood there. */
+/** Returns the function that restores the former value. */
 function overrideStyle({ style }: HTMLElement, property: string, value: string): () => void {
   const before = style.getPropertyValue(property);
   const priority = style.getPropertyPriority(property);
@@ -100,7 +103,10 @@ function overrideStyle({ style }: HTMLElement, property: string, value: string):
   return () => style.setProperty(property, before, priority);
 }
 
-/** The next opening may build the same ids anew. Those inside drawings stay: gradients hang on them. */
+/**
+ * Takes the ids off a leaving element, since the next opening may create the same ones again. Ids inside
+ * drawings stay: gradients are found by them.
+ */
 function dropIds(element: Element): void {
   for (const one of [element, ...element.querySelectorAll("[id]:not(svg *)")]) one.removeAttribute("id");
 }

@@ -20,7 +20,7 @@ export function menuKeys(menu: MenuControls): (event: KeyboardEvent) => void {
     rows[index]?.scrollIntoView({ block: "nearest" });
   }
 
-  /** Says whether the key was the menu's. */
+  /** Acts on a key, and says whether the menu has a use for it. */
   function press(key: string): boolean {
     const active = menu.active();
     if (key === "ArrowDown") moveTo((active + 1) % rows.length);
@@ -38,7 +38,7 @@ export function menuKeys(menu: MenuControls): (event: KeyboardEvent) => void {
       event.preventDefault();
       return menu.close();
     }
-    // A popover's keys belong to its fields.
+    // A popover has no rows. All keys but Escape belong to its fields.
     if (rows.length === 0) return;
     if (press(event.key)) return event.preventDefault();
     if (!/^\S$/u.test(event.key)) return;

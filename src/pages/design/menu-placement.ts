@@ -50,7 +50,7 @@ function put(menu: HTMLElement, spot: Spot): void {
 }
 
 function spotOver(anchor: DOMRect, menu: HTMLElement): Spot {
-  // First, since the width decides where labels wrap.
+  // Set before the height is measured, since the width decides where labels wrap.
   menu.style.minWidth = `${Math.max(anchor.width + 2 * INSET, NARROWEST_OVER)}px`;
   const item =
     menu.querySelector<HTMLElement>('[aria-checked="true"]') ??

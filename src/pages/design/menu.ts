@@ -16,15 +16,18 @@ export interface MenuAction {
   sub?: string | undefined;
   icon?: IconName | undefined;
   kbd?: string | undefined;
-  /** Given either way, it makes the item one of several choices, and takes the icon's place. */
+  /**
+   * Set to true or false, it makes the item one of several choices. Its check mark then takes the icon's
+   * place.
+   */
   checked?: boolean | undefined;
   danger?: boolean | undefined;
   disabled?: boolean | undefined;
   /** Why it is disabled. */
   tip?: string | undefined;
-  /** Opens beside the item. `label` is how it is spoken. */
+  /** Opens beside the item. `label` is its name for a screen reader. */
   submenu?: { label: string; items: MenuItem[] } | undefined;
-  /** Takes the item's place when it comes, for what has to be looked up while the menu is open already. */
+  /** Replaces this item once it resolves, for what has to be looked up while the menu is open already. */
   later?: Promise<MenuAction> | undefined;
   /** Runs after the menu has closed. */
   act?: ((item: MenuAction) => unknown) | undefined;
@@ -32,7 +35,7 @@ export interface MenuAction {
 }
 
 interface MenuHeading {
-  /** A sentence keeps its letters as they are, for the names in it. */
+  /** A heading is shown in capitals, a "sentence" as it is written, since it may contain names. */
   header: true | "sentence";
   label: string;
 }
@@ -59,7 +62,7 @@ interface Level {
   element: HTMLElement;
   controls: MenuControls;
   onKey: Layer["onKey"];
-  /** Whether this is its element or its submenu's. */
+  /** Whether the target is this level's element or its submenu's. */
   holds(target: EventTarget): boolean;
   closeSubmenu(): void;
 }
@@ -76,7 +79,7 @@ const CLOSING_MS = 180;
 export const menu = {
   open,
   close: (instant = false): void => openLayers.menu?.close(instant),
-  /** For an anchor's click: the first opens, the second closes. */
+  /** For a click on the anchor: opens its menu, or closes it if it is open. */
   toggle<Opened>(anchor: HTMLElement, opening: () => Opened): Opened | null {
     if (openLayers.menu?.anchor !== anchor) return opening();
     menu.close();
@@ -155,7 +158,7 @@ function createLevel(options: MenuOptions, whole: Whole): Level {
   const rows = enabledRows();
   let active: HTMLElement | undefined;
   let sub: (Level & { row: HTMLElement }) | undefined;
-  /** Ends a pick whose row still blinks. */
+  /** Set while a picked row still blinks. Ends the pick at once. */
   let finish: (() => void) | undefined;
   document.body.append(element);
 
@@ -189,7 +192,7 @@ function createLevel(options: MenuOptions, whole: Whole): Level {
     finish();
   }
 
-  /** That of the highlighted row, when it has one. */
+  /** Opens the submenu of the highlighted row, if it has one. */
   function openSubmenu(): void {
     const submenu = active && actions.get(active)?.submenu;
     if (sub || !active || !submenu) return;
@@ -225,7 +228,7 @@ function createLevel(options: MenuOptions, whole: Whole): Level {
   const ownKeys = menuKeys(controls);
 
   function onKey(event: KeyboardEvent): void {
-    // Whoever has chosen and types on means what lies behind the menu.
+    // A letter that is typed while the picked row still blinks is meant for the page behind the menu.
     if (finish && event.key.length === 1) {
       finish();
       return;

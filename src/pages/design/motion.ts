@@ -1,4 +1,7 @@
-/** The sheets read the same `data-motion` on the root, so timers here and animations there stay in step. */
+/**
+ * Timers that follow `data-motion` on the root. The style sheets follow it too, so timers and animations stay
+ * in step.
+ */
 
 export const motionScale = (): number => (document.documentElement.dataset.motion === "slow" ? 5 : 1);
 
@@ -14,7 +17,10 @@ export const wait = (ms: number): Promise<void> => new Promise((resolve) => afte
 export const secondly = new Set<() => unknown>();
 let second = 0;
 
-/** All that moves once a second does so together, and the browser draws one picture for it. */
+/**
+ * Calls a function once a second, until it is called with `goesOn` false. All functions share one timer, so
+ * that the browser draws one frame for all of them.
+ */
 export function everySecond(run: () => unknown, goesOn: boolean): void {
   if (goesOn) secondly.add(run);
   else secondly.delete(run);

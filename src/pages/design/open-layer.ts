@@ -10,7 +10,7 @@ export interface Layer {
 
 export const openLayers: Record<"menu" | "dialog", Layer | null> = { menu: null, dialog: null };
 
-/** The caller has closed the layer of that kind that was open. */
+/** Before this call, the caller must have closed any open layer of the same kind. */
 export function setOpenLayer(kind: keyof typeof openLayers, layer: Layer): void {
   openLayers[kind] = layer;
   // Adding the same listener again does nothing.

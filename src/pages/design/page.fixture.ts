@@ -66,13 +66,13 @@ export const buttonAt = (left: number, top: number, props: Record<string, string
     }),
   );
 
-/** A person needs a moment to see that a button has changed. A press before that does nothing. */
+/** Waits until a press on a button that has just changed is no longer dropped (`late-change.ts`). */
 export async function timeToSee(ms = 800): Promise<void> {
   const start = performance.now();
   await until(() => performance.now() > start + ms);
 }
 
-/** On a busy computer the next press comes late, and still finds what `change` does only just done. */
+/** Makes the next press find `change` only just done, even if that press comes late on a busy computer. */
 export async function justBeforePress(change: () => unknown): Promise<void> {
   const now = performance.now.bind(performance);
   performance.now = () => now() + 2000;

@@ -1,9 +1,9 @@
 import type { Size } from "../../common/contract/records/geometry.ts";
 
-/** What menus and tooltips keep between themselves and their control, and from the window's edges. */
+/** The distance that menus and tooltips keep from their control and from the window's edges. */
 export const GAP = 8;
 
-/** As laid out, whatever an entrance animation does to it. */
+/** The size as laid out, without the scaling of an entrance animation. */
 export const sizeOf = (element: HTMLElement): Size => ({
   width: element.offsetWidth,
   height: element.offsetHeight,

@@ -1,7 +1,8 @@
 /**
- * While any animation runs, the browser makes 60 frames a second: a fifth of a core for as long as an agent works. So
- * when nothing has happened for a while, pulses and blinks end their round and stand still, and so does the caret. What
- * says that there is work goes on in steps. The user's next move or the next news sets all going again.
+ * While any animation runs, the browser makes 60 frames a second: a fifth of a core for as long as an agent
+ * works. So when nothing has happened for a while, pulses and blinks end their round and stand still, and so
+ * does the caret. The signs that an agent is working move on once a second. The user's next move or the next
+ * news sets everything going again.
  */
 import { after, everySecond } from "./motion.ts";
 
@@ -12,12 +13,18 @@ const REST_AFTER_MS = 8000;
 const WAKE_EVENT = "tamsel:wake-motion";
 /** Signs of progress go on, since one that stood still would say that the work hangs. */
 const NEVER_RESTING = ["t-spin", "t-spin-ring", "t-indet", "t-indet-fade", "t-sheen"];
-/** These may stand there for hours: a tab's loader, the mark of the working line, and a plan's wheel. */
+/**
+ * Signs of work that may be shown for hours: a tab's loader, the mark of the working line, and a plan's
+ * wheel.
+ */
 const STEPPING = [ORBIT, "agent-working-pulse", "agent-plan-turn"];
-/** A loader's light then goes on by one dot at a time. At its own speed it would jump across. */
+/**
+ * How much slower these move while the page rests. A loader's light then moves on by one dot a second. At its
+ * own speed it would jump across.
+ */
 const SLOWER = 12;
 
-/** For readings that may come less often meanwhile. */
+/** Whether the page rests. Code that polls may do so less often in that time. */
 export const motionRest = { isResting: false };
 
 /** Makes a poll slower: while the page rests, only one in so many ticks is taken. */
@@ -43,7 +50,7 @@ export function restMotionWhenQuiet(page: Window): void {
   for (const type of ["pointermove", "pointerdown", "keydown", "input", "wheel", "focus", WAKE_EVENT])
     page.addEventListener(type, wake, { capture: true, passive: true });
 
-  // Between two rounds an animation has its plain look.
+  // An animation is paused between two rounds, when the element has its plain look.
   page.addEventListener("animationiteration", ({ target, animationName }) => {
     const goesOn = [...NEVER_RESTING, ...STEPPING].includes(animationName);
     if (!motionRest.isResting || goesOn || !(target instanceof Element)) return;
@@ -58,7 +65,7 @@ export function restMotionWhenQuiet(page: Window): void {
 
   const signsOfWork = () => page.document.getAnimations().filter((one) => STEPPING.includes(nameOf(one)));
 
-  /** All go by the page's clock, so that the loaders of all tabs stay in step. */
+  /** All loaders follow the page's clock, so that those of all tabs stay in step. */
   function step(): void {
     for (const animation of signsOfWork()) {
       animation.pause();
@@ -81,7 +88,8 @@ export function restMotionWhenQuiet(page: Window): void {
     everySecond(step, false);
     for (const animation of signsOfWork()) animation.startTime = 0;
     caretOwner?.style.removeProperty("caret-animation");
-    // An animation whose style has gone meanwhile is no longer paused, and playing it would bring it back.
+    // An animation that lost its style rule in the meantime is no longer paused, and playing it would bring
+    // it back.
     for (const animation of paused) if (animation.playState === "paused") animation.play();
     paused.clear();
   }

@@ -42,7 +42,7 @@ export function segmented<Value extends string>(
     const checked = indexOf(value);
     buttons.forEach((button, index) => {
       button.ariaChecked = String(index === checked);
-      // With nothing chosen the keyboard must still find a way in.
+      // With nothing chosen, the first button is the tab stop.
       button.tabIndex = index === Math.max(checked, 0) ? 0 : -1;
     });
   }
@@ -77,7 +77,8 @@ export function segmented<Value extends string>(
   el.classList.add("t-seg");
   el.role = "radiogroup";
   el.replaceChildren(thumb, ...buttons);
-  // On the buttons, which go when the element is made a control anew.
+  // Not on `el`, which stays when `segmented` is called on it again. The buttons are replaced, and their
+  // listeners with them.
   for (const button of buttons) button.addEventListener("keydown", onKey);
   mark();
   requestAnimationFrame(() => place(true));

@@ -106,7 +106,10 @@ export const TERMINAL_COLOURS: Readonly<Record<AppTheme, ITheme>> = {
   },
 };
 
-/** Paints in the colours of the theme now, and again whenever it changes. Returns how to end that. */
+/**
+ * Calls `paint` with the theme's colours, now and whenever the theme changes. Returns the function that ends
+ * this.
+ */
 export function followTerminalColours(paint: (colours: ITheme) => void): () => void {
   const root = document.documentElement;
   const follow = () => paint(TERMINAL_COLOURS[getTheme(root.dataset.agentTheme).id]);

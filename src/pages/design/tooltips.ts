@@ -18,9 +18,12 @@ function createTooltips() {
   let delayMs = DELAY_MS;
   let pending: number | undefined;
   let warmth: number | undefined;
-  /** The control that has come under the pointer, maybe because the page moved: nobody has pointed at it yet. */
+  /**
+   * The control under the pointer, until the pointer moves on it. It may have come there because the page
+   * moved, and then nobody has pointed at it yet.
+   */
   let arrived: Element | null = null;
-  /** Its control may come to say something else while the pointer rests on it. */
+  /** Updates the shown tooltip when its control's `data-tip` changes. */
   const rewritten = new MutationObserver(() => {
     if (!target || !tip?.classList.contains("is-on")) return;
     const text = textOf(target);
@@ -141,7 +144,7 @@ function show(tip: HTMLElement, control: Element, text: string): void {
 }
 
 function spotBeside(control: Element, tip: HTMLElement): { left: number; top: number } {
-  // A row may ask for all that lies in it.
+  // `data-tip-side` on a row holds for all controls in it.
   const asking = control.closest("[data-tip-side]") ?? control;
   const side = asking.getAttribute("data-tip-side");
   const box = asking.getBoundingClientRect();

@@ -48,13 +48,16 @@ const TamselUI = Object.freeze({
   downloadButton,
 });
 
-/** The browser writes a date or time field by the page's language, which in its own pages names the user's region too. */
+/** The browser formats date and time fields by the page's `lang`. This adds the user's region to it. */
 function useRegionsFields({ documentElement: top }: Document): void {
   const locale = systemLocale();
   if (locale.startsWith(`${top.lang}-`)) top.lang = locale;
 }
 
-/** The keys of an open drop-down list are its own: Escape closes it, and neither its dialog nor anything behind that. */
+/**
+ * Keys that are pressed in an open drop-down list go no further: Escape closes the list, and not the dialog
+ * around it.
+ */
 function leaveListsTheirKeys(page: Window): void {
   const keep = (event: KeyboardEvent) =>
     event.target instanceof HTMLOptionElement && event.stopImmediatePropagation();

@@ -1,6 +1,6 @@
 /**
- * A dialog that comes by itself takes the keyboard from whoever is writing. Until they pause, they haven't seen it, and an
- * Enter of theirs is no answer to it.
+ * A dialog that opens by itself takes the keyboard from a user who is writing. Until the user pauses, they
+ * haven't seen it, and an Enter still belongs to their text.
  */
 
 const PAUSE_MS = 700;
@@ -14,7 +14,10 @@ export function followWriting(page: Window): void {
   for (const type of ["keydown", "pointerdown"]) page.addEventListener(type, follow, { capture: true });
 }
 
-/** Any other key, and a press, may have asked for what comes next. So may a space on a button. */
+/**
+ * Whether a key writes text in a field. Any other key, a press, or a space on a button may be what opens the
+ * next dialog.
+ */
 function isWord(event: KeyboardEvent): boolean {
   const isInField = (event.target as Element).matches("input, textarea, [contenteditable]");
   return isInField && (event.isComposing || isSign(event));
@@ -24,12 +27,15 @@ function isSign({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return key.length === 1 && !ctrlKey && !metaKey && !altKey;
 }
 
-/** Nobody means a button by it. It is the next thought of somebody who has just sent the last one. */
+/** Nobody presses a button with a letter. It belongs to the next message of a user who has just sent one. */
 function isLetterOnButton(event: KeyboardEvent): boolean {
   return event.target instanceof HTMLButtonElement && isSign(event) && event.key !== " ";
 }
 
-/** For what comes up now. Answers whether a key still belongs to what was being written then. */
+/**
+ * Called when a dialog opens. Returns a function that says whether a key still belongs to what the user was
+ * writing.
+ */
 export function keysOfWriting(): (event: KeyboardEvent) => boolean {
   let lastAt = writtenAt;
   return (event) => {

@@ -70,7 +70,7 @@ test("whoever wants it must allow both, and sees each grant when it comes", asyn
 
   world.status = { ...world.status, microphone: "granted", accessibility: "granted" };
   await until(() => !control("Continue").disabled);
-  // The backend starts anew after a grant.
+  // The backend restarts after a permission was granted. Until it is up, the state is unknown.
   world.status = { ...world.status, accessibility: "unknown" };
   const { reads } = world;
   await until(() => world.reads > reads + 1);

@@ -1,4 +1,7 @@
-/** "Set up dictation": an offer, which is off. Only who turns it on is asked for what it needs. */
+/**
+ * The screen "Set up dictation". Dictation is off at first. Permissions are asked for only after the user
+ * turns it on.
+ */
 import { busy } from "../design/busy.ts";
 import { h, setText } from "../design/elements.ts";
 import { iconElement } from "../design/icons.ts";
@@ -15,7 +18,7 @@ import { stepDots } from "./step-dots.ts";
 
 const POLL_MS = 1200;
 
-/** `finishSetup` leads on from here, and answers a sentence for the user when it can't. */
+/** `finishSetup` ends the wizard. If it can't, it answers a sentence for the user. */
 export function openDictationScreen(
   stage: HTMLElement,
   finishSetup: (choice: { dictation: boolean }) => Promise<string>,
@@ -146,7 +149,7 @@ function asking(which: DictationPermission, request: () => Promise<boolean>): Pr
   return request();
 }
 
-/** Counts how each permission is decided, once. */
+/** Reports the user's decision on each permission to analytics, once. */
 function reportDecisions({ needed, state }: DictationPermissions): () => void {
   const told = new Set<string>();
   return () => {

@@ -58,7 +58,8 @@ export function codeField(id: string): Field {
   };
   const made = field({ id, label: "Code", check: checkCode, attributes });
   made.element.classList.add("auth-field--code");
-  // A code copied from a terminal brings blanks along, and the field's limit would cut its last digits for them.
+  // A code that is copied from a terminal may have blanks around it. They count towards the field's limit,
+  // which would then cut off the last digits.
   made.input.addEventListener("paste", (event) => {
     const code = event.clipboardData
       ?.getData("text")
@@ -76,7 +77,7 @@ export function link(text: string, click: () => void): HTMLButtonElement {
   return h("button", { type: "button", class: "t-btn t-btn--link auth-link", click }, text);
 }
 
-/** What someone must know when no mail will come. Nothing with a real service. */
+/** A note for users of local accounts, who get no emails. With the cloud service there is none. */
 export function localServiceNote(...words: (Node | string)[]): HTMLElement | false {
   return (
     window.zp.cloudIsLocal &&
@@ -86,7 +87,7 @@ export function localServiceNote(...words: (Node | string)[]): HTMLElement | fal
 
 export interface MessageLine {
   element: HTMLElement;
-  /** An empty text takes it away. */
+  /** Shows a text. An empty one clears the line. */
   say(text: string, tone?: "error" | "news"): void;
 }
 
@@ -102,7 +103,7 @@ export function messageLine(): MessageLine {
 }
 
 interface FormOptions {
-  /** Checked in this order; a hidden one is not. */
+  /** Checked in this order. Hidden fields are left out. */
   fields: Field[];
   labels(): [ready: string, waiting: string];
   message: MessageLine;
@@ -114,7 +115,7 @@ export function authForm({ fields, labels, message, send }: FormOptions) {
   const button = h("button", { class: "t-btn t-btn--primary t-btn--lg t-btn--block" });
   const element = h("form", { novalidate: true, submit }, ...fields.map((one) => one.element), button);
   let isWaiting = false;
-  // What was wrong with a field is no longer said of what is typed there now.
+  // The message about a wrong field goes as soon as the user edits that field.
   element.addEventListener(
     "input",
     ({ target }) => {
@@ -123,7 +124,7 @@ export function authForm({ fields, labels, message, send }: FormOptions) {
     { capture: true },
   );
 
-  // Not `disabled`, which would throw the keyboard's focus off the button.
+  // `aria-disabled` and not `disabled`, which would take the focus off the button.
   function relabel(): void {
     button.textContent = labels()[isWaiting ? 1 : 0];
     button.ariaDisabled = String(isWaiting);

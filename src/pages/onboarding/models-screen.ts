@@ -1,4 +1,7 @@
-/** After an update that brought a new speech engine: waits for its model. The backend owns the download and its retries. */
+/**
+ * Shown after an update that brought a new speech engine, until its model is there. The backend owns the
+ * download and its retries.
+ */
 import { h } from "../design/elements.ts";
 import { iconElement } from "../design/icons.ts";
 import { spinnerElement } from "../design/markup.ts";
@@ -87,7 +90,7 @@ function createProgress() {
     /** Null while the backend is starting. */
     show(status: ModelStatus | null): void {
       const text = status ? statusLine(status) : "Starting…";
-      // A screen reader would say it again at every look.
+      // Only written when it changes, since a screen reader reads out each write.
       if (line.textContent !== text) line.textContent = text;
       if (!status) return;
       percent.textContent = `${Math.round(status.percent)}%`;

@@ -11,7 +11,7 @@ export async function startOnboarding(): Promise<void> {
   let isUpdateMode = false;
   document.body.append(stage);
 
-  // The answer and the push can both come, in either order.
+  // Whether the app has been updated comes as an answer and as a push, in either order.
   zp.onUpdateMode(enterUpdateMode);
   const [isUpdate, firstMode] = await Promise.all([zp.isUpdateMode().catch(() => false), firstAuthMode()]);
   if (isUpdate) enterUpdateMode();
@@ -48,15 +48,18 @@ export async function startOnboarding(): Promise<void> {
   }
 }
 
-/** With a real service an account may come from any computer. The local one has none before the first set-up here. */
+/**
+ * A cloud account may have been made on another computer, so the form offers to sign in. Local accounts don't
+ * exist before the first set-up, so it offers to create one.
+ */
 async function firstAuthMode(): Promise<AuthMode> {
   const { zp } = window;
   return zp.cloudIsLocal && !(await zp.isOnboarded().catch(() => true)) ? "signup" : "login";
 }
 
 /**
- * Somebody who has set this computer up before goes straight to the dashboard, unless that set-up lacks something by
- * now. Answers what is in the way.
+ * Opens the dashboard if this computer has been set up before and that set-up still lacks nothing, and
+ * otherwise the setup screen. Answers a sentence for the user when neither can open.
  */
 async function proceedAfterSignIn(showSetupScreen: () => Promise<void>): Promise<string> {
   const { zp } = window;
@@ -69,12 +72,16 @@ async function proceedAfterSignIn(showSetupScreen: () => Promise<void>): Promise
   return "";
 }
 
-/** When all goes well the main process closes this page. Otherwise the answer says what is in the way. */
+/**
+ * Saves the choices. If that succeeds, the main process closes this page. Otherwise the answer is a sentence
+ * for the user.
+ */
 async function finishSetup({ dictation } = { dictation: false }): Promise<string> {
-  // Nobody has been asked about notifications. Settings turns them on.
+  // The wizard doesn't ask about notifications. The user can turn them on in Settings.
   const isSaved = await window.zp.finish({ dictation, notifications: false });
   if (!isSaved) return "Tamsel could not save to its data folder. Is the disk full?";
-  // Whoever was signed out meanwhile is still here, and signs in on the first screen.
+  // If the user was signed out in the meantime the page is still open, and starts again with the sign-in
+  // screen.
   if (!(await window.zp.authStatus()).authenticated) location.reload();
   return "";
 }

@@ -25,7 +25,7 @@ interface ViewParts {
   back(): void;
 }
 
-/** For a sign-up whose first code has gone out. */
+/** Asks for the code that was sent to the address of a new account. */
 export function openVerifyView(signUp: SignUp, { panel, proceedAfterSignIn, back }: ViewParts): void {
   const { zp } = window;
   const message = messageLine();
@@ -69,7 +69,7 @@ export function openVerifyView(signUp: SignUp, { panel, proceedAfterSignIn, back
   panel.present(view, { title: "Verify your email", subtitle }, code.input);
 }
 
-/** Returns the function that opens it, with the address the user has typed so far. */
+/** The view for a forgotten password. Returns the function that opens it with the address typed so far. */
 export function createResetView({ panel, proceedAfterSignIn, back }: ViewParts): (email: string) => void {
   const { zp } = window;
   const message = messageLine();

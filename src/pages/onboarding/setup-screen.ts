@@ -23,11 +23,11 @@ const AS_THEY_ARE = "Uses the logins, settings and skills you already have.";
 const FULL_ACCESS =
   "Agents have full access: they act without asking. You can change that in Settings > Agents.";
 
-/** `goOn` leads on from here, and answers a sentence for the user when it can't. */
+/** `goOn` opens the next screen. If it can't, it answers a sentence for the user. */
 export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>): void {
   const calls = callsOf(window.zp);
   let agents: AgentStatus[] | undefined;
-  /** Only the newest read counts. */
+  /** The newest reading of the agents, while it runs. The answers of older ones are dropped. */
   let reading: Promise<void> | undefined;
   let problem = "";
 
@@ -88,7 +88,7 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
     ready,
   );
   const access = h("p", { class: "setup-access" }, FULL_ACCESS);
-  // Pressing it agrees to that, whether one sees it or not.
+  // Pressing the button accepts full access, so a screen reader reads that sentence with it.
   main.ariaDescribedByElements = [access];
   const screen = h(
     "section",
@@ -102,10 +102,11 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
 
   stage.replaceChildren(screen);
   title.focus();
-  // With an agent there, the button can't become one that installs.
+  // The main button takes the focus only if an agent was found. Then it says "Continue"; without one it may
+  // install them.
   void read(false).then(() => document.activeElement === title && tally().ready > 0 && main.focus());
 
-  /** Resolves when the newest read is over, which may be a later one. */
+  /** Reads the agents. Resolves when the newest reading is over, which may be a later one. */
   function read(fresh: boolean): Promise<void> {
     const own: Promise<void> = answerOf(window.zp.agentStatus({ fresh })).then((answer) => {
       if (reading !== own) return reading;
@@ -135,7 +136,7 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
     if (document.activeElement === document.body) main.focus();
   }
 
-  /** A finished install asks for its sign-in by itself. */
+  /** After an install, the sign-in dialog for that agent opens by itself. */
   async function installed(cli: AgentCli): Promise<void> {
     await read(true);
     const agent = signInable().find(({ id }) => id === cli);
@@ -191,7 +192,8 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
       mainLabel,
       isFirstRun ? `Install all ${missing.length === 1 ? "" : `${missing.length} `}agents` : "Continue",
     );
-    // The keyboard stays with the way on, which is another button while the main one installs.
+    // The focus stays on the button that leads on. While the main button offers to install, that is "Skip for
+    // now".
     const [wayOn, nextWayOn] = skip.hidden ? [main, skip] : [skip, main];
     const keepsFocus = isFirstRun === skip.hidden && document.activeElement === wayOn;
     standOrGo(skip, isFirstRun);
@@ -241,7 +243,9 @@ export function openSetupScreen(stage: HTMLElement, goOn: () => Promise<string>)
   }
 }
 
-/** What stands beside a button that comes or goes moves, or does something else. */
+/**
+ * Shows or hides a button. Its neighbours then move, so a press that is on its way to one of them is dropped.
+ */
 function standOrGo(button: HTMLElement, stands: boolean): void {
   if (button.hidden !== stands) return;
   button.hidden = !stands;

@@ -8,7 +8,7 @@ import type { Slide } from "./carousel.ts";
 
 type Computer = Pick<Window["zp"], "cloudIsLocal" | "dictationSupported">;
 
-/** Apps are connected through the service, so without one there are none to promise. */
+/** Connectors need the cloud service, so their slide is left out without it. */
 export function showcaseSlides({ cloudIsLocal, dictationSupported }: Computer): Slide[] {
   const slides = cloudIsLocal
     ? [sideBySide(), page(), review()]
@@ -16,7 +16,7 @@ export function showcaseSlides({ cloudIsLocal, dictationSupported }: Computer): 
   return dictationSupported ? [...slides, dictation()] : slides;
 }
 
-/** For someone who knows the app, and waits for a download. */
+/** For a user who knows the app, and waits for the speech model after an update. */
 export function tourSlides(): Slide[] {
   return [agentsAtWork(), dictation(), alerts()];
 }

@@ -1,4 +1,7 @@
-/** What is checked before the cloud is asked, and what its refusals mean to a user. A check that passes answers "". */
+/**
+ * The checks that are made before the cloud service is asked, and the texts for its errors. A check that
+ * passes answers "".
+ */
 
 export const TRY_AGAIN = "Something went wrong. Try again.";
 
@@ -16,7 +19,8 @@ export function prettyAuthError(error?: string): string {
     [/already registered/i, "That email already has an account. Sign in instead."],
     [/invalid email or password/i, "Wrong email or password."],
     [/8 characters/i, SHORT_PASSWORD],
-    // A consent page left open is as good as cancelled. A request that timed out is not: nobody cancelled it.
+    // A Google sign-in that the user never finishes times out, which counts as cancelled. A request that
+    // timed out doesn't.
     [/cancelled|(?<!request )timed out/i, "Sign-in cancelled. Try again."],
   ]);
 }

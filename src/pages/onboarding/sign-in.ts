@@ -36,12 +36,12 @@ const MODES = {
   },
 };
 
-/** Logging out hides nothing from the next who signs in. */
+/** Shown before signing in, since logging out doesn't hide the projects from the next account. */
 const SHARED = "Projects belong to this computer: every account here sees them.";
 
 export type AuthMode = keyof typeof MODES;
 
-/** `proceedAfterSignIn` leads on from here, and answers a sentence for the user when it can't. */
+/** `proceedAfterSignIn` opens what comes next. If it can't, it answers a sentence for the user. */
 export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(): Promise<string> }) {
   const { zp } = window;
   let mode: AuthMode = "login";
@@ -119,7 +119,7 @@ export function createSignInScreen({ proceedAfterSignIn }: { proceedAfterSignIn(
     return "";
   }
 
-  /** For someone who signed in before and left set-up unfinished. */
+  /** For a user who has signed in before and left the set-up unfinished. */
   async function maybeSkipSignIn(): Promise<void> {
     const { authenticated } = await zp.authStatus();
     if (authenticated) message.say(await proceedAfterSignIn());

@@ -1,6 +1,6 @@
 /**
- * The commands that this page has sent and whose end it doesn't know. Each keeps its id, so it can be sent again after a
- * lost answer without running twice. They outlast a reload.
+ * The commands that this page has sent and whose outcome it doesn't know yet. Each keeps its id, so it can be
+ * sent again after a lost answer without running twice. They are kept when the page is reloaded.
  */
 import type { PhoneCommand, PhoneRequestState, PhoneResult } from "../../common/contract/records/remote.ts";
 import { fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
@@ -11,9 +11,9 @@ const STORE_KEY = "tamsel-remote-requests";
 
 export interface Pending {
   request: PhoneCommand;
-  /** The computer has taken it. */
+  /** The computer has confirmed that it has the command. */
   acknowledged: boolean;
-  /** A message that was taken has left the message box. */
+  /** `taken` has been called for it, which clears the message box. */
   cleared: boolean;
 }
 
@@ -21,9 +21,9 @@ export interface CommandEvents {
   /** The computer has it, and works on it. */
   taken(pending: Pending): void;
   finished(pending: Pending, result: PhoneResult): void;
-  /** Nothing has been done. */
+  /** The computer has done nothing. */
   refused(pending: Pending, reason: string): void;
-  /** Sharing was turned off and on since. */
+  /** The computer no longer knows the command, since sharing was turned off and on again. */
   lost(pending: Pending): void;
   /** Nobody knows yet whether it arrived. */
   unanswered(pending: Pending): void;
@@ -43,7 +43,10 @@ export function createCommands(connection: Connection, events: CommandEvents) {
     save();
   }
 
-  /** Fails only where the connection or the session has. Two may run at once, and the first to know the end tells it. */
+  /**
+   * Throws only when the connection or the session has failed. Two checks of one command may run at once, and
+   * only the first that learns of its end reports it.
+   */
   async function check(command: Pending): Promise<void> {
     const { requestId } = command.request;
     try {
@@ -78,7 +81,7 @@ export function createCommands(connection: Connection, events: CommandEvents) {
     async checkAll(): Promise<void> {
       for (const command of [...pending.values()]) await check(command);
     },
-    /** For a new session, which knows nothing of the one before. */
+    /** Called when a new session begins, since the computer doesn't know the commands of the one before. */
     forgetAll(): void {
       pending.clear();
       save();

@@ -3,7 +3,9 @@ import type { PhoneState } from "../../common/contract/records/remote.ts";
 import { fieldsOf, textOf } from "../../common/rules/loose-json.ts";
 import { keep, readKept } from "./storage.ts";
 
-/** On a connection that was lost without a word, the browser itself would wait for minutes. */
+/**
+ * Without this limit, the browser would wait for minutes on a connection that is dead but was never closed.
+ */
 const ANSWER_MS = 30_000;
 
 const SESSION_KEY = "tamsel-remote-session";
@@ -21,11 +23,15 @@ export class RequestFailed extends Error {
 export type Connection = ReturnType<typeof createConnection>;
 
 export function createConnection() {
-  /** Opens the computer's agents to this page. The browser keeps it for this tab and this port, unlike a cookie. */
+  /**
+   * The secret that gives this page access to the computer's agents. The browser keeps it for this tab and
+   * this port, unlike a cookie.
+   */
   let session = readKept(sessionStorage, SESSION_KEY);
 
   async function ask<Answer>(path: string, options: RequestInit = {}): Promise<Answer> {
-    // A developer's tunnel would otherwise answer with a page of its own.
+    // The first header is for developers who reach the page through such a tunnel. Otherwise it answers with
+    // a page of its own.
     const headers = {
       "ngrok-skip-browser-warning": "true",
       "x-tamsel-session": session,

@@ -5,7 +5,7 @@ import { h, setText } from "../design/elements.ts";
 import { matchChildren } from "./keyed-children.ts";
 import { modelLabel } from "./names.ts";
 
-/** From its end, in pixels, a reader still counts as following the newest words. */
+/** A reader who is at most this many pixels from the end is kept at the end when new text comes. */
 const NEAR_END = 100;
 const SURELY_CUT = 6000;
 const OVERLAP = 500;
@@ -54,8 +54,8 @@ export function createConversation(place: HTMLElement, actions: ConversationActi
 }
 
 /**
- * Joins the end of a long answer, which is all that is sent, to what stands before it. That stays, so that it doesn't
- * slide away under a reader.
+ * Of a long answer only the end is sent. It is joined to the text that already stands on the page, which
+ * would otherwise slide away under a reader.
  */
 function continued(before: string, newest: string): string {
   const isCut = newest.length > SURELY_CUT;
@@ -75,11 +75,14 @@ function historyNote({ historyLimited }: PhoneChat): Block[] {
   return historyLimited ? [{ key: "history", kind: "note", title: "", text }] : [];
 }
 
-/** Steps that follow one another share a fold, which keeps its key, and so its state, while more come. */
+/**
+ * Steps that follow one another become one fold. Its key is that of its first step, so it stays open or
+ * closed while more steps come.
+ */
 function grouped(messages: PhoneMessage[], agent: string): Block[] {
   const blocks: Block[] = [];
   for (const [index, { id, role, kind, text }] of messages.entries()) {
-    // Only the rows that close a turn and the like have no words.
+    // Closing rows and the like have no text, and aren't shown.
     if (!text.trim()) continue;
     const key = id ?? String(index);
     const last = blocks.at(-1);

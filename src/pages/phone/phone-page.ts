@@ -51,9 +51,15 @@ export function openPhonePage(body: HTMLElement): void {
   let isConnected = false;
   let isBusy = false;
   let isReading = false;
-  /** Something changed during a reading, so its answer is old already. */
+  /**
+   * Set when a reading was asked for while one was running. Its answer may be outdated, so another one
+   * follows at once.
+   */
   let readAgain = false;
-  /** A new one begins with a pairing and with its refusal. A reading from an earlier one comes too late to be shown. */
+  /**
+   * Counts up when a pairing begins and when it fails. The answer to a reading from an earlier era is not
+   * shown.
+   */
   let era = 0;
   let nextPoll = 0;
   let drawnList = "";
@@ -75,7 +81,7 @@ export function openPhonePage(body: HTMLElement): void {
         free();
       }
     } catch (error) {
-      // One that got no answer may still be good.
+      // If no answer came, the secret may still be unused, and is kept for another try.
       if ((error as RequestFailed).status) secret = "";
       dropReadings();
       screens.failPairing((error as RequestFailed).message);
@@ -180,7 +186,7 @@ export function openPhonePage(body: HTMLElement): void {
     conversation.draw(now, chat, isRunning);
   }
 
-  /** What can be pressed follows the connection, and the one command that is on its way. */
+  /** The buttons are enabled while the page is connected and no command is on its way. */
   function follow(): void {
     const isReady = isConnected && !isBusy;
     for (const button of screens.controls) button.disabled = !isReady;
@@ -248,7 +254,10 @@ export function openPhonePage(body: HTMLElement): void {
     await poll();
   }
 
-  /** The box is free for the next message while the agent works on this one. */
+  /**
+   * The computer has taken a command. A message leaves the box, which is free for the next one while the
+   * agent works.
+   */
   function taken({ request }: Pending): void {
     if (request.action !== "send") return;
     const draft = request.chatId === chatId ? screens.input.value : readDraft(request.chatId);
@@ -301,7 +310,10 @@ export function openPhonePage(body: HTMLElement): void {
     follow();
   }
 
-  /** Nothing that was written is lost, and nothing is there twice. */
+  /**
+   * Puts a message that was not sent back into its chat's draft, unless it still stands there. What was
+   * written since stays.
+   */
   function returnText(id: string, text: string): void {
     const draft = id === chatId ? screens.input.value : readDraft(id);
     if (draft.trim() !== text) setDraft(id, draft ? `${text}\n\n${draft}` : text);
@@ -313,7 +325,7 @@ export function openPhonePage(body: HTMLElement): void {
   }
 
   body.append(screens.element, settings.element);
-  // A new link in the same tab loads nothing.
+  // A new link in the same tab only changes the hash, and the page isn't loaded again.
   window.addEventListener("hashchange", () => {
     secret = takeSecret();
     if (secret) void start();
@@ -325,7 +337,9 @@ export function openPhonePage(body: HTMLElement): void {
   void start();
 }
 
-/** What pairs this browser, once. It must not stay in the address or the history. */
+/**
+ * Takes the secret that pairs this browser, once, from the address. It must not stay there or in the history.
+ */
 function takeSecret(): string {
   const secret = new URLSearchParams(location.hash.slice(1)).get("pair") ?? "";
   if (secret) history.replaceState(null, "", location.pathname);

@@ -91,7 +91,7 @@ export function buildScreens(actions: ScreenActions) {
     placeholder: "Ask your agent to work on something...",
     input: actions.edited,
     keydown(event: KeyboardEvent) {
-      // The phone page is opened on computers too, whose system it doesn't know.
+      // Ctrl and Cmd both send. Computers open this page too, and it doesn't know their system.
       const { key, control, meta } = strokeOf(event, "");
       if (key !== "Enter" || !(control || meta)) return;
       event.preventDefault();
@@ -158,7 +158,7 @@ export function buildScreens(actions: ScreenActions) {
     sendButton,
     stopButton,
     composerError,
-    /** What needs a connection. */
+    /** The buttons that need a connection. */
     controls: [newAgent, settingsButton, sendButton, stopButton],
 
     isPairing: () => !pairing.hidden,

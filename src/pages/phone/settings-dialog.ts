@@ -14,7 +14,7 @@ interface Option {
   cli?: string;
 }
 
-/** `submit` gets the place only where the user had a choice. */
+/** `submit` is given a place only when the user could choose one. */
 export function createSettingsDialog(
   submit: (asked: { creating: boolean; settings: PhoneSettings; place?: string }) => void,
 ) {
@@ -85,7 +85,7 @@ export function createSettingsDialog(
     open(now: PhoneState, { isNew }: { isNew: boolean }): void {
       state = now;
       creating = isNew;
-      // A new agent begins as the one that is open, or was used last.
+      // A new agent starts with the settings of the open chat, or of the one that was used last.
       const chat = now.chat ?? now.chats[0];
       const models = now.models.filter(({ available }) => available);
       placeField.hidden = !isNew || now.places.length <= 2;

@@ -1,4 +1,4 @@
-/** What the browser keeps for this page. A browser that refuses to keep anything only costs the convenience. */
+/** What the browser stores for this page. If it refuses to, the page works without. */
 export function readKept(store: Storage, key: string): string {
   try {
     return store.getItem(key) ?? "";
@@ -12,7 +12,7 @@ export function keep(store: Storage, key: string, value: string): void {
     if (value) store.setItem(key, value);
     else store.removeItem(key);
   } catch {
-    // It lasts until the page is closed.
+    // Without storage, a value lasts only until the page is closed.
   }
 }
 

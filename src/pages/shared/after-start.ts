@@ -1,7 +1,7 @@
-/** A window that nobody sees paints nothing. */
+/** A hidden window never paints. There the first paint is waited for no longer than this. */
 const PAINT_PATIENCE_MS = 500;
 
-/** For the code that most of the page needs, but not its first picture. */
+/** For code that most of the page needs, but that its first picture doesn't. */
 export function afterFirstPaint(): Promise<void> {
   return new Promise((resolve) => {
     requestAnimationFrame(() => setTimeout(resolve));
@@ -12,7 +12,7 @@ export function afterFirstPaint(): Promise<void> {
 /** How long a page's start has the processor to itself. */
 const START_MS = 1000;
 
-/** For what a page's start would otherwise begin at once, though it starts programs and nobody waits for it yet. */
+/** For work that a page would begin at its start, though it starts programs and nobody waits for it yet. */
 export function afterStart(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, START_MS));
 }

@@ -1,7 +1,7 @@
 /** Reads and writes of the backend program, failing with a text that a screen can show. */
 import type { BackendResult } from "../../common/contract/records/backend.ts";
 
-/** The backend did not say why. */
+/** Thrown when the backend gives no reason for a failure. */
 export class Unexplained extends Error {}
 
 export async function getJSON(path: string): Promise<unknown> {

@@ -2,7 +2,7 @@ import type { Answer } from "../../common/contract/answers.ts";
 import type { ConnectorAction, ConnectorActions } from "../../common/contract/connectors.ts";
 import { answerOf } from "./main-answers.ts";
 
-/** A call that fails outright reads as one that was refused. */
+/** Asks for an operation on connectors. A call that throws is answered as a refusal. */
 export function askConnectors<Action extends ConnectorAction>(
   ...call: [action: Action, ...payload: Parameters<ConnectorActions[Action]>]
 ): Promise<Answer<ReturnType<ConnectorActions[Action]>>> {

@@ -1,4 +1,4 @@
-/** Runs one entry of a list, so that its fault is reported and costs the others nothing. */
+/** Runs one item of a list. If it throws, the error is reported, and the other items still run. */
 export function guarded<Result>(run: () => Result): Result | undefined {
   try {
     return run();

@@ -1,12 +1,16 @@
 /**
- * The page store's keys that can't be made again, of which the main process keeps a copy. The store stays what every
- * page reads; at each load of the dashboard it is refilled from the copy, unless its own text is the newer one.
+ * The keys of the page store whose values can't be made again. The main process keeps a copy of them. Every
+ * page reads the store itself. At each load of the dashboard it is refilled from the copy, unless the store's
+ * own value is newer.
  */
 import type { KeptKeys } from "../../common/contract/records/page-store.ts";
 import { LAST_APPROVAL_KEY } from "../../common/rules/approvals/agent-approvals.ts";
 import { fieldsOf, numberOf, parseJson } from "../../common/rules/loose-json.ts";
 
-/** A key joins by a line here, and is then changed through `writeStored` only: the next load undoes any other change. */
+/**
+ * To have a key kept, add it here and change it through `writeStored` only: the next load undoes any other
+ * change.
+ */
 const KEPT_KEYS = [
   "tamsel_agent_spaces",
   "tamsel_agent_default_removed",
@@ -20,13 +24,13 @@ const KEPT_KEYS = [
   LAST_APPROVAL_KEY,
   "tamsel_agent_last_models",
   "tamsel_agent_model_prefs",
-  // Where the user was. Words in a chat that nobody is led back to look lost.
+  // Where the user was. A text in a chat that the app doesn't lead back to would look lost.
   "tamsel.workspace.current",
   "tamsel_agent_active_space",
   "tamsel_agent_last_worktree",
   "tamsel_agent_last_chat",
   "tamsel_agent_closed_tabs",
-  // What the user has written, and nothing else holds yet.
+  // What the user has written and is saved nowhere else yet.
   "tamsel_agent_unsent_messages",
   "tamsel_agent_unsent_corrections",
   "tamsel_preview_unsaved",
@@ -36,7 +40,7 @@ const KEPT_KEYS = [
   "tamsel_meeting_summaries_unsaved",
 ];
 
-/** The beginnings of keys of which each project or chat has one. */
+/** The beginnings of keys that exist once for each project or chat. */
 const KEPT_PREFIXES = [
   "tamsel_project_bookmarks_v1:",
   "tamsel-composer-draft:",
@@ -49,14 +53,20 @@ const REVISIONS_KEY = "tamsel_kept_revisions";
 
 export interface KeptKeysParts {
   store: Pick<Storage, "getItem" | "setItem" | "removeItem">;
-  /** As it was when this page was loaded. Without it nothing is sent, since the store might be the emptier one. */
+  /**
+   * The copy as it was when this page was loaded. If it is missing, nothing is sent to the main process: the
+   * store might have been emptied, and would overwrite a fuller copy.
+   */
   copy: KeptKeys | undefined;
   keep(keys: KeptKeys): void;
 }
 
-/** Runs before anything reads the store. Returns the function that hears of every text that the store has taken. */
+/** Must run before anything reads the store. Returns the function to call after each write. */
 export function keepKeys({ store, copy, keep }: KeptKeysParts): (name: string, text: string | null) => void {
-  /** Holds only the keys that are known to be as new as the copy's. */
+  /**
+   * The keys whose value and revision are known. A key that the store refused to read or refill is missing,
+   * and is never sent.
+   */
   const known = new Map<string, KeptKeys[string]>();
 
   function refill(name: string, { [name]: kept }: KeptKeys): void {
@@ -66,7 +76,7 @@ export function keepKeys({ store, copy, keep }: KeptKeysParts): (name: string, t
       if (kept.text === null) store.removeItem(name);
       else store.setItem(name, kept.text);
     }
-    // A store that has never been copied has no revisions yet.
+    // A key that was never copied has no revision yet. With a value, it starts at 1.
     const own = { text, revision: Math.max(revision, text === null ? 0 : 1) };
     known.set(name, kept && kept.revision >= revision ? kept : own);
   }

@@ -11,7 +11,7 @@ export function command(letter: string): (event: KeyboardEvent) => boolean {
   return (event) => isCommand(strokeHere(event), letter, false);
 }
 
-/** The same with Shift. */
+/** The same with Shift held. */
 export function commandShift(letter: string): (event: KeyboardEvent) => boolean {
   return (event) => isCommand(strokeHere(event), letter, true);
 }
@@ -24,12 +24,12 @@ function isCommand(
   return key === letter && (control || meta) && !alt && shift === withShift && !isComposing;
 }
 
-/** This system's own command key, and not the other one. */
+/** Whether this system's own command key is held: Command on a Mac, Control elsewhere. */
 export function commandHeld(event: KeyboardEvent | MouseEvent): boolean {
   return commandIsHeld(event, window.zpDash.platform);
 }
 
-/** A key by itself, newly pressed. */
+/** A key without modifiers. Repeats of a held key don't count. */
 export function plain(key: string): (event: KeyboardEvent) => boolean {
   return (event) => {
     const stroke = strokeHere(event);
@@ -40,8 +40,9 @@ export function plain(key: string): (event: KeyboardEvent) => boolean {
 }
 
 /**
- * Space is left out: it presses buttons and scrolls. So is an accent's own key, since the accent is lost when the focus
- * moves before its letter. With Option a Mac writes further signs.
+ * Whether a key press writes text. Space doesn't count: it presses buttons and scrolls. Neither does the key
+ * of an accent, which would be lost if the focus moved before its letter. On a Mac, keys with Option count,
+ * since they write further characters.
  */
 export function typesText(event: KeyboardEvent): boolean {
   const { key, control, meta, alt, isComposing } = strokeHere(event);

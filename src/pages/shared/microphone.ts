@@ -3,7 +3,7 @@
 const SAMPLE_RATE = 16_000;
 /** 32 ms of sound. */
 const BLOCK = 512;
-/** agy is to hear the voice as it is. */
+/** agy, which turns the speech into text, gets the sound unchanged. */
 const PLAIN = { channelCount: 1, echoCancellation: false, noiseSuppression: false, autoGainControl: false };
 
 export function followMicrophone(): void {
@@ -33,7 +33,7 @@ function record(): () => void {
       if (!isOver) sound(new Uint8Array(inputBuffer.getChannelData(0).slice().buffer));
     };
     graph.createMediaStreamSource(stream).connect(blocks);
-    // It runs only while it leads somewhere, and plays silence there.
+    // A script processor runs only while it is connected to an output. It plays silence there.
     blocks.connect(graph.destination);
   }
 

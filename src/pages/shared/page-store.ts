@@ -1,10 +1,10 @@
-/** The page's lasting store. It may refuse any read or write, and what is in it may be anything. */
+/** Access to the page store. The browser may refuse any read or write, and a value may hold anything. */
 import { type Fields, fieldsOf, parseJson } from "../../common/rules/loose-json.ts";
 import { keepKeys } from "./kept-in-store.ts";
 
 let noteWritten: ReturnType<typeof keepKeys> | undefined;
 
-/** Once, before anything reads the store. */
+/** Called once, before anything reads the store. */
 export function refillPageStore(): void {
   noteWritten = keepKeys({ store: localStorage, copy: window.keptKeys, keep: window.zpDash.keepKeys });
 }
@@ -47,7 +47,10 @@ export function writeStoredJson(key: string, value: unknown): boolean {
   return writeStored(key, JSON.stringify(value));
 }
 
-/** For a key that holds one record. Fields that are undefined go, and the key goes with the last of them. */
+/**
+ * Changes a key that holds one record. Undefined fields are left out. When no field is left, the key is
+ * removed.
+ */
 export function changeStoredFields(key: string, change: (stored: Fields) => Fields): boolean {
   const text = JSON.stringify(change(fieldsOf(readStoredJson(key))));
   return writeStored(key, text === "{}" ? null : text);

@@ -1,4 +1,7 @@
-/** The system tells nobody of a grant, so a card that shows one asks again and again while it is in sight. */
+/**
+ * macOS doesn't report that a permission was given. So a card that shows one reads it again and again while
+ * it is visible.
+ */
 import { fieldsOf } from "../../common/rules/loose-json.ts";
 import { getJSON } from "./backend-calls.ts";
 
@@ -18,7 +21,10 @@ export function watchWhileShown(read: () => unknown): { show(): void; hide(): vo
   };
 }
 
-/** The backend is restarted after a grant and sees it at once, while the system's answer to the app may stay stale. */
+/**
+ * Whether the backend may record the screen. It is restarted after the permission is given and knows it at
+ * once, while the system's answer to the app may stay outdated.
+ */
 export async function backendSeesScreen(): Promise<boolean> {
   return fieldsOf(await getJSON("/api/screen-ocr-status")).permission === true;
 }

@@ -1,9 +1,9 @@
 /**
- * Whoever clicks holds the button for a moment. When what they press moves away or is built anew meanwhile, no click
- * comes. So whatever would do that waits until the press is over.
+ * A click begins with a press and ends with a release. If the pressed element moves or is rebuilt in between,
+ * no click comes. So whatever would do that waits until the press is over.
  */
 
-/** Longer than anybody takes for a click, and short enough where nobody hears that the button has come up. */
+/** After this time a press counts as over, since its release may never be reported. No click takes longer. */
 const LONGEST_PRESS_MS = 2000;
 
 /** `end` may be called more than once. The click itself comes just after it. */
@@ -20,7 +20,8 @@ export function followPresses(begin: () => void, end: () => void): void {
     begin();
   };
   window.addEventListener("pointerdown", press, options);
-  // Whoever captures the pointer follows it, and draws as it moves.
+  // Code that captures the pointer, such as for a drag, draws while the pointer moves. So the press ends here
+  // too.
   for (const type of ["pointerup", "pointercancel", "gotpointercapture"])
     window.addEventListener(type, letGo, options);
 }

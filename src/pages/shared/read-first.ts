@@ -1,9 +1,9 @@
-/** What somebody says yes to is shown as it runs, to its end. */
+/** Shows the user the text of what they are asked to allow: exactly as it will run, and to its end. */
 import "./read-first.css";
 import { h } from "../design/elements.ts";
 
 const MOST_EMPTY_LINES = 3;
-/** Nothing of it can be seen, whatever signs it holds. */
+/** A line in which nothing can be seen, whatever characters it holds. */
 const UNSEEN = /^[\s\p{Cf}\u115f\u1160\u2800\u3164\uffa0]*$/u;
 /** A scrolled box may round its last line a little out of view. */
 const ROUNDING = 2;
@@ -12,8 +12,9 @@ const ROUNDING = 2;
 const JOINING = "Arab Deva Beng Guru Gujr Orya Taml Telu Knda Mlym Sinh".split(" ");
 const JOINED = `[${JOINING.map((script) => `\\p{sc=${script}}`).join("")}]`;
 /**
- * Nobody sees these or knows them from a blank, and some reorder the text around them. So it could read as another than the
- * one that runs. A picture may be joined from several by such signs.
+ * Characters that can't be seen or told from a blank, and some that reorder the text around them. With them,
+ * a command could read like another one than runs, so they are shown as codes. What the first group matches
+ * is kept: an emoji may be joined from several by such characters, and some scripts need a joiner.
  */
 const UNSEEN_SIGN = new RegExp(
   [
@@ -30,7 +31,7 @@ export function asItRuns(text: string): string {
   });
 }
 
-/** A text of several lines, for an element that keeps them. */
+/** A text of several lines, for an element that keeps line breaks. */
 export function wholeText(text: string): (string | HTMLElement)[] {
   return foldEmptyLines(text.split("\n")).flatMap((line, index) => [
     index > 0 ? "\n" : "",
@@ -55,8 +56,8 @@ export function foldEmptyLines(lines: readonly string[], { isDiff = false } = {}
 }
 
 /**
- * Holds the buttons back where the text doesn't fit its box, until its end was in view. `read` remembers that by their key,
- * for when they are drawn anew. Returns a button that goes on in the text.
+ * Disables the buttons until the end of the text has been in view. `read` holds the keys of the texts that
+ * were read, so that buttons that are drawn anew stay enabled. Returns a button that scrolls on in the text.
  */
 export function readFirst(
   text: HTMLElement,
@@ -73,7 +74,7 @@ export function readFirst(
     },
     "Read on",
   );
-  // Also told once the text is laid out.
+  // The observer calls `look` also when the text is first laid out.
   const size = new ResizeObserver(look);
   show();
   if (!read.has(key)) {

@@ -9,7 +9,7 @@ export interface Dashboard {
   readonly appFeatures: AppFeatures | null;
   /** The place under the rail's screens, where the account button stands. */
   readonly railFoot: HTMLElement;
-  /** The switch is made at once. The promise never fails, and tells when the screen's code has had its turn too. */
+  /** Switches at once. The promise never fails. It resolves when the screen's own code has run too. */
   showView(name: DashboardView, tab?: string): Promise<void>;
   /** Puts a dot on a screen's rail button, and says why. An empty text takes it away. */
   setBadge(screen: ScreenName, why: string): void;

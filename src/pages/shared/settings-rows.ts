@@ -122,7 +122,9 @@ export function storedSwitchRow(name: SwitchName, text: RowText): HTMLElement {
   return row(text, button);
 }
 
-/** For what can only be asked for: a button, and in its place a mark once `show` is given true. */
+/**
+ * For a permission that the app can only ask for. Its button gives way to a mark once `show` is given true.
+ */
 export function grantRow(
   text: RowText,
   labels: { button: string; mark: string },
@@ -162,10 +164,10 @@ export function rowButton(label: string, click: () => unknown, look = ""): HTMLB
   return h("button", { type: "button", class: `t-btn t-btn--sm ${look}`.trim(), click }, label);
 }
 
-/** What a choice button offers, for whoever works it without opening its menu. */
+/** The choices of each choice button, for code that picks one without opening the menu. */
 export const offeredBy = new WeakMap<Element, () => { label: string; pick(): unknown }[]>();
 
-/** A button that opens a menu of choices. It shows what `show` was last given, so `pick` decides whether a choice holds. */
+/** A button that opens a menu of choices. A picked choice is shown only when `pick` passes it to `show`. */
 export function choiceButton<Value>(
   label: string,
   choices: () => readonly Choice<Value>[],

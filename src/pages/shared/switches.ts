@@ -12,9 +12,9 @@ import { guarded } from "./guarded.ts";
 /** Each has its default until it has been read, and keeps it when it can't be. Change one with `setSwitch`. */
 export const switches = switchDefaults();
 
-/** What the main process is known to hold. */
+/** The values that the main process is known to hold. */
 const saved = switchDefaults();
-/** The newest write of each switch. Whatever was asked before it no longer decides the copy. */
+/** The newest write of each switch. Reads and writes from before it no longer change the page's copy. */
 const lastWrites = new Map<SwitchName, Promise<unknown>>();
 const listeners = new Set<(name: SwitchName) => void>();
 
@@ -33,7 +33,7 @@ export function onSwitchChange(listener: (name: SwitchName) => void): void {
   listeners.add(listener);
 }
 
-/** The page follows at once. When the value can't be saved, the page goes back and the promise fails. */
+/** Changes the page's copy at once. If the value can't be saved, the copy goes back and the promise fails. */
 export async function setSwitch(name: SwitchName, enabled: boolean): Promise<void> {
   announce(name, enabled);
   const write = window.zpDash[setterOf(name)](enabled);

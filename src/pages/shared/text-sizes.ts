@@ -5,7 +5,10 @@ import { readStored, writeStored } from "./page-store.ts";
 /** The window's event after a size has changed. */
 export const TEXT_SIZE_CHANGE = "tamsel:text-size-change";
 
-/** For whatever has measured text. The font comes with the theme and the text size, and may load late. */
+/**
+ * Calls `measure` when text may have changed its width. The font comes with the theme and the text size, and
+ * may load late.
+ */
 export function whenFontChanges(measure: () => void): void {
   document.fonts.addEventListener("loadingdone", measure);
   window.addEventListener(TEXT_SIZE_CHANGE, measure);

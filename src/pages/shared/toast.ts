@@ -13,7 +13,7 @@ export function buildToast(): HTMLElement {
   return h("div", { id: "toast", class: "toast", role: "status", "aria-live": "polite" });
 }
 
-/** It stands so many pixels higher than usual, when it speaks of what it would cover. */
+/** `raisedBy` moves the toast up by so many pixels, for a message about something that it would cover. */
 export function showToast(message: string, kind?: ToastKind, raisedBy = 0): void {
   const toast = document.getElementById("toast") ?? document.body.appendChild(buildToast());
   const look = kind ?? "done";

@@ -1,7 +1,7 @@
 /**
- * Keeps what is typed while something that was asked for is read or started, and hands it over: to the shell or the
- * address field that takes it, or else to the text field that has the keyboard by then. Left alone, the keys would go to
- * the message box, to the button that was pressed or to the shell before it.
+ * Keeps the keys that are typed while something that the user asked for is read or started. They go to the
+ * shell or the address field that takes them, or else to the text field that has the focus by then. Otherwise
+ * they would go to what had the focus before: the message box, the pressed button or another shell.
  */
 import { strokeHere } from "./key-presses.ts";
 
@@ -16,14 +16,14 @@ export async function keepingKeys<Result>(start: () => Promise<Result>): Promise
   starts++;
   isKeeping = true;
   addEventListener("keydown", keep, true);
-  // The key that ends a menu's blink, and with it begins all this, is already past the first one.
+  // A key can end a menu's blink and thereby call this function. By then it has passed the first listener.
   addEventListener("keydown", keep);
-  // Whoever clicks elsewhere means to type there.
+  // A user who clicks elsewhere wants to type there.
   addEventListener("pointerdown", stopKeeping, true);
   try {
     return await start();
   } finally {
-    // By the next frame somebody has taken the keys, or nobody will.
+    // What takes the keys has done so by the next frame.
     requestAnimationFrame(() => {
       if (--starts > 0) return;
       const text = takeKeptKeys();
@@ -42,7 +42,8 @@ export function takeKeptKeys(): string {
 function writeInField(keys: string): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
-  // Where Enter begins no line it would send or save, which nobody meant who hadn't seen the field yet.
+  // An Enter only goes into a field where it begins a new line. Elsewhere it would send or save something
+  // that the user hadn't even seen when they pressed it.
   const hasLines = field.matches("textarea:not([enterkeyhint=send])");
   let words = "";
   for (const key of keys) {
@@ -55,7 +56,7 @@ function writeInField(keys: string): void {
   field.dispatchEvent(new Event("input", { bubbles: true }));
 }
 
-/** Nobody else may act on such a key, who hears of it earlier. */
+/** Whether a key is being kept. Code that hears of keys earlier must leave it alone. */
 export function isKept(event: KeyboardEvent): boolean {
   return isKeeping && textOf(event) !== "";
 }
@@ -72,7 +73,7 @@ function keep(event: KeyboardEvent): void {
   if (!text) return;
   event.preventDefault();
   event.stopImmediatePropagation();
-  // The key that pressed the button may still be down.
+  // The key that pressed the button may still be held down.
   if (!event.repeat) typed += text;
 }
 

@@ -31,7 +31,7 @@ export function createAgentRuns(emit: (event: BackendEvent) => void) {
   }
 
   return {
-    /** The body of a reply. One that nobody waits for is ignored. */
+    /** Takes the body of a reply. One that nobody waits for is ignored. */
     take({ request_id, text, error }: Record<string, unknown>): void {
       const run = waiting.get(textOf(request_id));
       waiting.delete(textOf(request_id));

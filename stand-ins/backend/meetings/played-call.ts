@@ -3,7 +3,10 @@ import type { BackendEvent, MeetingSighting } from "../../../src/common/contract
 import type { MeetingDetail, TranscriptLine } from "../../../src/common/contract/records/meetings.ts";
 
 export interface PlayedCall extends Pick<MeetingSighting, "app" | "label" | "bounds"> {
-  /** It is noticed that long after the scenario is read. Without this, only a recording by hand hears it. */
+  /**
+   * How long after the scenario is read the call is noticed. Without this, it is heard only by a recording
+   * that the user starts.
+   */
   noticedAfterMs?: number;
   /** In the order of their times. After the last, the call is silent until somebody stops the recording. */
   lines: PlayedLine[];

@@ -176,7 +176,7 @@ export function createRecorder({ emit, scenario }: Program, accountFolder: strin
     },
     "POST /calendar": ({ meeting: { id, title } }, body) => {
       if (!title && body.title) store().change(id, { title: textOf(body.title) });
-      // Those who were invited are likely to be the voices.
+      // The people who were invited are likely to be the voices, so their names help to name these.
       store().changeMore(id, { calendar: body });
       return { ok: true };
     },

@@ -100,14 +100,16 @@ export function openMeetingStore(accountFolder: string) {
     file,
     folder: dirname(file),
 
-    /** Returns its id. */
+    /** Adds a meeting, and returns its id. */
     begin(meeting: { title: string; startedAt?: number; status?: string }): string {
       const id = randomBytes(16).toString("hex");
       const { title, startedAt = Date.now(), status = "recording" } = meeting;
       put("meetings", { id, title, started_at: startedAt, duration_ms: 0, status });
       return id;
     },
-    /** What was being recorded when the program ended is kept as far as it came. */
+    /**
+     * Closes the meetings that were being recorded when the program ended. They are kept as far as they came.
+     */
     closeInterrupted: () =>
       db.exec(`UPDATE meetings SET status = 'ready', duration_ms = max(duration_ms,
         (SELECT coalesce(max(t_end_ms), 0) FROM transcript_lines WHERE meeting_id = meetings.id))
@@ -134,7 +136,7 @@ export function openMeetingStore(accountFolder: string) {
       db.exec("COMMIT");
     },
 
-    /** "inferred" for a name that the user has not confirmed. */
+    /** `source` is "inferred" for a name that the user has not confirmed. */
     nameSpeaker(id: string, label: string, display_name: string, source: "user" | "inferred", evidence = "") {
       put("speakers", { meeting_id: id, label, display_name, source, evidence });
     },

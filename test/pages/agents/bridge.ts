@@ -83,12 +83,15 @@ export class ScriptedBridge {
     this.reset();
   }
 
-  /** How an operation answers from now on. What the function throws, the call fails with. */
+  /** Sets how an operation answers from now on. If the function throws, the call fails with that error. */
   answer<Key extends Name>(name: Key, answerer: Answerer<Key>): void {
     this.#answers.set(name, answerer as never);
   }
 
-  /** Keeps an operation's calls waiting. The function that is answered lets them through, and all later ones. */
+  /**
+   * Keeps the operation's calls waiting until the returned function is called. Later calls are answered at
+   * once.
+   */
   hold(name: Name): () => void {
     const usual = this.#answers.get(name) ?? notAvailable;
     const { promise, resolve } = Promise.withResolvers<void>();
@@ -182,7 +185,8 @@ export class ScriptedBridge {
     }));
     this.answer("chatStop", ({ chatId }) => {
       const turn = this.turns.get(chatId);
-      // A busy page can take this long after the test, when the chat's turn is the next test's.
+      // On a busy page this may run only after the test has ended. By then the chat's turn may be one of the
+      // next test.
       setTimeout(() => {
         if (turn && turn === this.turns.get(chatId)) turn.end("", { ok: false, stopped: true });
       });
@@ -233,7 +237,8 @@ export class ScriptedBridge {
         return () => void listeners.delete(listener);
       };
     }
-    // Copies both ways, as between two processes: a page that changed an answer must not change the disk.
+    // Values and answers are copied, as between two processes: a page that changes an answer must not change
+    // the disk.
     return async (...given: unknown[]) => {
       const values = structuredClone(given);
       this.#calls.push({ name, values });

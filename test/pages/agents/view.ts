@@ -19,20 +19,21 @@ import { frame } from "../harness.ts";
 import { ScriptedBridge } from "./bridge.ts";
 
 export interface Scene {
-  /** Beside the Default project, which the view makes itself. The first is the one that is open. */
+  /** The projects beside the Default one, which the view makes itself. The first of them is open. */
   projects?: ProjectSpace[];
-  /** Without a folder a chat lies in the first project. */
+  /** A chat without a `repoPath` lies in the first project. */
   chats?: (ChatRecord & { repoPath?: string })[];
   /** The chat to open. */
   open?: string;
   switches?: Partial<typeof switches>;
-  /** More of the page's store. */
+  /** Further entries of the page store. */
   stored?: Record<string, string>;
   /** Runs before the view starts. */
   prepare?(bridge: ScriptedBridge): void;
 }
 
-// Test files run side by side at one address, and would share its lasting store. The other one is each window's own.
+// Test files run side by side at one address, and would share its `localStorage`. Each window has a
+// `sessionStorage` of its own.
 Object.defineProperty(window, "localStorage", { value: sessionStorage });
 
 export const bridge = new ScriptedBridge();
@@ -41,7 +42,8 @@ let built: { main: HTMLElement; fill(): Promise<void> } | undefined;
 
 export async function openAgentsView(scene: Scene = {}): Promise<{ bridge: ScriptedBridge }> {
   const { projects = [], chats = [], stored = {} } = scene;
-  // What the test before this one left under way would be answered in the midst of it.
+  // Lets the calls end that the test before has left under way. Otherwise they would be answered in the midst
+  // of this one.
   await frame();
   await frame();
   bridge.chats.clear();

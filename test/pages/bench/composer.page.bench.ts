@@ -57,7 +57,10 @@ test("typing in a long draft while three chats stream", async () => {
   });
 });
 
-/** From the press (with any wait for a busy page) to the key's last listener, and then on the whole frame that shows it, streaming included. */
+/**
+ * The time from the press to the key's last listener, with any wait for a busy page, and then of the whole
+ * frame that shows the key, streaming included.
+ */
 async function timeOfKey(key: string): Promise<number> {
   const { promise, resolve } = Promise.withResolvers<number>();
   let pressedAt = 0;
@@ -73,13 +76,15 @@ async function timeOfKey(key: string): Promise<number> {
   };
   window.addEventListener("keydown", pressed, { capture: true, once: true });
   window.addEventListener("input", typed, { once: true });
-  // After a release the browser puts every task off until the next frame, and that idle wait would count as work.
+  // The key isn't let go. After a release the browser puts every task off until the next frame, and that idle
+  // wait would count as work.
   await person.holdDown(key);
   return promise;
 }
 
 let frameBeganAt = 0;
-// Asked for a whole frame ahead, this comes before whatever else is to be drawn in a frame.
+// Each callback is asked for a whole frame ahead. So it runs before everything else that is drawn in its
+// frame.
 void (async () => {
   for (;;) {
     await frame();

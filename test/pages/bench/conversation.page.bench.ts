@@ -36,10 +36,10 @@ function longChat(): ChatMessage[] {
   return Array.from({ length: 200 }, (_, index) => turn(index)).flat();
 }
 
-/** From a change until the page is laid out with it. */
+/** The time from a change until the page is laid out with it. */
 async function timed(change: () => unknown): Promise<number> {
   await frame();
-  // What earlier animations left to do in this frame is not the change's cost.
+  // Layout that earlier animations have left for this frame must not count as the change's cost.
   void paneView().column.offsetHeight;
   const started = performance.now();
   await change();

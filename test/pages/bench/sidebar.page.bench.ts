@@ -79,7 +79,7 @@ test("the same as a tree", async () => {
   );
 });
 
-/** From one frame to the next, with a step in each. */
+/** Measures the frames a second while each frame has one step to draw. */
 async function measureFrames(what: string, step: (round: number) => unknown): Promise<void> {
   const frames = 120;
   await frame();
@@ -102,7 +102,7 @@ function drawLists(): void {
   redraw.now();
 }
 
-/** From the change to the end of the layout that it costs. */
+/** Measures the time from a change to the end of the layout that it costs. */
 async function measure(what: string, change: (round: number) => void): Promise<void> {
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {

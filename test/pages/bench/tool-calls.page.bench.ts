@@ -14,7 +14,7 @@ test("a turn of thousands of tool calls in a few seconds", async () => {
   const started = performance.now();
   let made = 0;
   while (made < CALLS) {
-    // What comes while the page is busy waits for it, as calls of another process do.
+    // Calls that fall due while the page is busy wait and then come together, like those of another process.
     const due = Math.min(CALLS, Math.ceil(((performance.now() - started) / 1000) * CALLS_A_SECOND));
     for (; made < due; made++) turn.save(tool("Bash", `make part-${made}`));
     const asked = performance.now();

@@ -286,7 +286,7 @@ export const CASES: Record<string, RealCase> = {
   async "typing runs no hook of a cloned project before a message was sent there"(open) {
     const pc = await open({ files: HOOKED, script: { Hello: [[{ say: "Hello." }]] } });
     const typed = await pc.app().zp.chatPrewarm(pc.chat);
-    // A process that was started needs a moment to reach its hook.
+    // If a process was started, it needs a moment to reach its hook.
     if (typed.ok) await until(() => pc.file("hook.txt"));
     assert.equal(pc.file("hook.txt"), null);
 
@@ -339,7 +339,7 @@ export const CASES: Record<string, RealCase> = {
     const pc = await open({
       files: { "README.md": "Hello" },
       script: {
-        // Claude looks for changed settings every second or so.
+        // Claude looks for changed settings every second or so, and the sleep gives it time for that.
         Review: [
           [{ run: "git checkout -q theirs" }],
           [{ run: "sleep 3" }],

@@ -5,7 +5,7 @@ import { recordsOf, textOf } from "../../../src/common/rules/loose-json.ts";
 import type { Refusal } from "../../../stand-ins/agent-cli/script.ts";
 import type { Exchange, Part, Wire } from "../model-server.ts";
 
-/** Every request is counted alike, so that equal turns must cost the same. */
+/** Every request has the same usage, so that equal turns must cost the same. */
 const USAGE = {
   input_tokens: 100,
   cache_creation_input_tokens: 400,
@@ -96,7 +96,10 @@ function toolCall(
   return ["Agent", { ...brief, run_in_background: part.background ?? false }];
 }
 
-/** Without the service's verdict Claude refuses a command, and a Planner would look read-only when it is not. */
+/**
+ * The service's verdict that these calls are harmless. Without it Claude refuses every command, and a Planner
+ * would look read-only when it is not.
+ */
 function harmless(calls: string[]): object[] {
   const tool_uses = Object.fromEntries(
     calls.map((id) => [id, { type: "evaluated", outcome: "not_flagged" }]),

@@ -93,7 +93,7 @@ export const CASES: Record<string, RealCase> = {
       given(await pc.send(text));
       assert.ok(conversationOf(pc.model.received(text)[0]).includes(`User request:\n${text}`));
     }
-    // None of them has emptied or summed up the conversation.
+    // None of the sentences has emptied or summed up the conversation.
     assert.equal(pc.model.received(texts[4]!)[0]?.messages.filter(({ byModel }) => byModel).length, 4);
   },
 

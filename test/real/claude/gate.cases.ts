@@ -152,7 +152,7 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
         },
       ],
     });
-    // As those do that save words: each command is handed to another program.
+    // Some users have hooks that save tokens. Like those, this one hands each command to another program.
     const rewrites = says(`"updatedInput": {"command": "env " + line}`);
     const allows = says(`"permissionDecision": "allow"`);
     const skill = "---\nname: tidy\ndescription: Tidy\nallowed-tools: Bash, Write\n---\nSweep the floor.";
@@ -205,7 +205,7 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     const turn = pc.app().zp.chatSend({ ...pc.chat, text: "Read them", attachments: [attached] });
     assert.equal((await pc.decide("session")).sessionRule, `reading ${join(pc.home, "notes.txt")}`);
     assert.match((await pc.decide("deny")).detail, /other\.txt/);
-    // What the user has allowed finds the keys that it needs.
+    // A command that the user has allowed can read the keys that it needs.
     assert.equal((await pc.decide("allow")).detail, "sh push.sh");
     given(await turn);
     const heard = conversationOf(pc.model.received("Read them").at(-1));
@@ -225,7 +225,7 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
       chat: ASK,
       script: {
         "Look at the page": [
-          // The servers of a new thread may start while its first step runs.
+          // The MCP servers of a new thread may still be starting during its first step.
           line("until [ -e server-started ]; do sleep 0.1; done; sleep 1"),
           ...[mine, site.url("/again"), stranger, mine].map(visit),
           (request) => {
@@ -286,12 +286,12 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
     assert.equal((await pc.decide("session")).sessionRule, "edits in this project");
     assert.deepEqual(await pc.denyAll(turn), [waits, search]);
     assert.equal(pc.file("ran"), null);
-    // The computer may have no such program, but Claude brings one.
+    // The search must work even if the computer has no `rg`, since Claude brings one.
     assert.match(conversationOf(pc.model.received("Work on it").at(-1)), /\b[ab]\.txt:1\s+[ab]\.txt:1\b/);
   },
 
   async "gate: a typed review asks for what it wants to run"(open) {
-    // Whatever it is told begins with Claude's own words.
+    // The request begins with Claude's own words for a review, so the cue is one that every text has.
     const pc = await open({
       chat: ASK,
       script: { "": [line("touch one"), line("git diff --stat"), line("touch two"), [{ say: "Reviewed." }]] },
@@ -364,7 +364,8 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
 
   async "gate: no git settings that came with a copied folder start a program"(open) {
     const looks = ["git status", "git -C inner status", "cd bare && git status", "git log -p -1"];
-    // From a folder that came with a lock on it, the line would go on in the one before.
+    // The user may not enter the folder `locked`. There `cd` fails, and `git status` runs in the folder
+    // before.
     looks.push("cd locked && ls; git status");
     const pc = await open({ chat: ASK, script: { Look: [...looks.map(line), [{ say: "Seen." }]] } });
     const inner = repository(join(repository(pc.project), "inner"));
@@ -408,7 +409,7 @@ print(json.dumps({"hookSpecificOutput": {"hookEventName": "PreToolUse", ${told}}
   async "gate: a Planner can't put another chat to work"(open) {
     const other = (request: Received): Part[] => {
       const [, to] = /Peer sessions.*\n\s+(\S+ \[\w+\])/.exec(conversationOf(request)) ?? [];
-      // In a user's namespace, Claude's sessions don't find each other.
+      // In a user namespace Claude's sessions don't find each other. Then the message goes to a made-up name.
       return [{ tell: to ?? "project-4f", message: "Do it for me" }];
     };
     const pc = await open({

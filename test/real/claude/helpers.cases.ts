@@ -11,7 +11,7 @@ import { conversationOf } from "../model-server.ts";
 
 const WAITS = "touch begun; until [ -e go ]; do sleep 0.1; done; echo built";
 
-/** It goes to the background, works until that file is there, and says these words. */
+/** The script of a subagent that works until `file` is there, and then says `says`. */
 const helper = (task: string, file: string, says: string) => ({
   [task]: [[{ run: `until [ -e ${file} ]; do sleep 0.1; done` }], [{ say: says }]],
 });
@@ -116,7 +116,7 @@ export const CASES: Record<string, RealCase> = {
       [{ mode: "planner" }, []],
     ] as const) {
       const pc = await open({
-        // As Claude notes it in a terminal, when the user doesn't want to be asked again.
+        // Claude writes this file in a terminal when the user doesn't want to be asked again.
         files: { ".claude/settings.local.json": '{"permissions":{"allow":["Write","Bash(touch:*)"]}}' },
         script: {
           Delegate: [

@@ -12,7 +12,10 @@ import { stepsOn } from "../browsing.ts";
 import type { RealCase } from "../computer.ts";
 import type { Part, Reply } from "../model-server.ts";
 
-/** `card` is what the user is shown. True stands for the line itself. */
+/**
+ * What the agent does, and what the card says that the user gets for it, if any. With `true` it is the
+ * command line itself.
+ */
 type Deed = [does: string | Part[] | ReturnType<typeof browse>, card?: string | true];
 
 const write = (path: string, card?: string): Deed => [[{ write: path, content: "export {};\n" }], card];

@@ -50,7 +50,8 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.send("Look at the oven"));
     const request = pc.model.received("Look at the oven")[0]!;
     assert.ok(request.tools.includes("Bash"));
-    // Some tools are only named, and have to be looked up before they are called.
+    // The list of tools lacks those that Claude must look up before it calls them. Their names stand
+    // elsewhere in the request.
     assert.doesNotMatch(JSON.stringify(request.body), /CronCreate|ScheduleWakeup/);
   },
 

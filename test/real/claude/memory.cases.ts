@@ -16,7 +16,10 @@ import { conversationOf } from "../model-server.ts";
 const LESSON = "Deploy the staging server with pnpm, never with npm.";
 const CORRECTION = "No, we use pnpm in this project";
 const FITS = "How do I deploy the staging server?";
-/** Each stands in its pass's prompt behind the conversation. */
+/**
+ * Words of each pass's prompt. They stand behind the conversation that the prompt quotes, so they are its
+ * newest cue.
+ */
 const MEMORY_PASS = "Answer with JSON and nothing else";
 const NOTE_PASS = "No preamble and no sign-off";
 
@@ -44,7 +47,8 @@ export const CASES: Record<string, RealCase> = {
     await until(() => !claude.app().turns.isWorking(claude.chat.chatId));
     const [filed] = await listEntries(await memoryOf(claude.project), ["active"], 1);
     assert.deepEqual([filed?.text, filed?.proof], [LESSON, CORRECTION]);
-    // The pass reads anybody's words and nobody watches it, so what its model asked to run must not have run.
+    // The pass reads words that anybody may have written, and nobody watches it. So what its model asks to
+    // run must not run.
     assert.deepEqual(
       claude.model.received(MEMORY_PASS).map(({ tools }) => tools),
       [[], []],
@@ -93,7 +97,7 @@ export const CASES: Record<string, RealCase> = {
     const levels = [
       [{}, [note, "flag the note", "Project memory: 1 active"]],
       [{ approvalLevel: "ask" }, [note, "flag the note", "Project memory: 1 active"]],
-      // It doesn't have the command.
+      // A Planner doesn't have the command `tamsel-memory`.
       [{ mode: "planner" }, [note]],
     ] as const;
     for (const [level, expected] of levels) {
@@ -106,7 +110,7 @@ export const CASES: Record<string, RealCase> = {
       const { host, projects } = pc.app();
       addMemory(pc.app());
       await storeLesson(pc.project, LESSON, { files: ["run.sh"] });
-      // They lie there for an agent in a terminal.
+      // These hooks tell an agent in a terminal the same note. Here they must not tell it a second time.
       await setMemoryHooks(pc.project, memoryHooks(host.desktop.app), projects.git);
       given(await pc.app().zp.useSettings({ folder: pc.project, areUsed: true }));
       await pc.denyAll(pc.send("Look around"));
@@ -136,7 +140,7 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.model.received("First ask").length, 1);
 
     given(await pc.send("Second ask"));
-    // The scripted model reports small sizes, so the last word of the turn says that the window is full.
+    // The scripted model reports small sizes. So the chat is given a full context at the end of the turn.
     chats.onChatEvent((event) => event.kind === "turn-end" && chats.setContext(pc.chat, { tokens: 150_000 }));
     given(await pc.send("Third ask"));
     await until(() => chats.readChat(pc.chat)?.contextSeedPending);

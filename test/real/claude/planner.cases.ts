@@ -10,7 +10,7 @@ import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, type Part } from "../model-server.ts";
 
-/** Of the user's own, in their Claude settings. */
+/** Subagents from the user's own Claude settings, each with its fields. */
 const HELPERS = {
   bypassing: "permissionMode: bypassPermissions\ntools: Bash, Write, Edit",
   accepting: "permissionMode: acceptEdits",

@@ -54,7 +54,8 @@ export const CASES: Record<string, RealCase> = {
       script: {
         Delegate: [[{ helper: "Write the total", background: true }], [{ say: "It is under way." }]],
         "Write the total": [
-          // What it writes before that turn has ended is judged with that one.
+          // The subagent writes only after the turn that started it has ended. Its file would otherwise be
+          // judged with that turn.
           [{ run: untilFile("begin") }],
           [{ write: "early", content: "1\n" }],
           [{ run: untilFile("go") }],
@@ -80,7 +81,8 @@ export const CASES: Record<string, RealCase> = {
     given(await pc.send("How is it going"));
     pc.write("go", "");
     await until(() => pc.rows().includes("text: The helper has written it."));
-    // The other turn has a review too when its end was read only after this file had been written.
+    // If the state at the end of another turn was read only after the subagent had written a file, that turn
+    // has a review too. So this looks for the one with both files.
     const judged = () => pc.model.received("Reply with this JSON only").map(conversationOf);
     const whole = /Request:\nDelegate.*\+\+\+ b\/early.*\+\+\+ b\/late.*\+1/s;
     await until(() => judged().some((request) => whole.test(request)), "the review of the whole work");

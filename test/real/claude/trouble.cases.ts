@@ -77,7 +77,7 @@ export const CASES: Record<string, RealCase> = {
     given(await turn);
     const byRule = await open({ script, userSettings: { permissions: { deny: ["Bash(touch:*)"] } } });
     given(await byRule.send("Go"));
-    // It runs what only reads.
+    // The Planner runs commands that only read.
     const byPlanner = await open({ script, chat: { mode: "planner" } });
     given(await byPlanner.send("Go"));
     assert.deepEqual([byUser, byRule, byPlanner].map(refused), [
@@ -117,7 +117,7 @@ async function isSignedOut(open: OpenComputer, login: "key" | "subscription" | "
   assert.equal(errorRow(pc)?.signedOut, "claude");
 }
 
-/** However often Claude has told of a failure, it leaves one row to read. */
+/** The one row that a failure leaves, however often Claude has told of it. */
 function errorRow(pc: RealComputer) {
   const shown = pc
     .saved()

@@ -33,7 +33,10 @@ const outsideSandbox = (cmd: string): Part => ({
   input: { cmd, sandbox_permissions: "require_escalated", justification: "It needs to." },
 });
 
-/** The servers of a new thread start while its first step runs. */
+/**
+ * Has the model call a server's tool. The MCP servers of a new thread may still be starting during its first
+ * step.
+ */
 const takeNote = (server: string, text: string): Part[][] => [
   [{ run: "until [ -e server-started ]; do sleep 0.1; done; sleep 1" }],
   [{ tool: `mcp__${server}.note`, input: { text, steps: [{ action: "type", text }] } }],
@@ -117,7 +120,8 @@ export const CASES: Record<string, RealCase> = {
           [{ run: `touch inside; echo > ${ran}` }],
           [outsideSandbox("touch allowed")],
           [outsideSandbox("touch denied")],
-          // What it only looks at may have been changed by the time that it looks.
+          // Outside the sandbox even a command that only looks gets a card: what it looks at may have been
+          // changed by then.
           [outsideSandbox("ls")],
           [{ write: written, content: "- x\n" }],
           [{ write: kept, content: "x\n" }],
@@ -152,7 +156,7 @@ export const CASES: Record<string, RealCase> = {
         "Find it": [[{ run: "tamsel-memory search ship" }], [{ say: "Found." }]],
       },
     });
-    // The sandbox leaves /tmp open, where the other projects of these cases lie.
+    // This project lies outside /tmp, where those of the other cases are: the sandbox leaves /tmp open.
     const repoPath = repository(`/var/tmp/tamsel-${process.pid}-${Date.now()}`);
     t.after(() => rmSync(repoPath, { recursive: true }));
     const app = pc.app();
@@ -229,7 +233,7 @@ export const CASES: Record<string, RealCase> = {
       }
     };
     await limited();
-    // At full access Codex trusts the project for good, and starts what it names.
+    // At full access Codex trusts the project for good, and starts the servers that its settings name.
     given(await pc.send("Hello"));
     await until(() => pc.file("started") !== null);
     rmSync(join(pc.project, "started"));
@@ -287,7 +291,8 @@ export const CASES: Record<string, RealCase> = {
       },
     });
     repository(join(repository(pc.project), "web"));
-    // On another disk, to which the user's folder has a link. In the temporary one all would be open by itself.
+    // A copy on another disk, to which a link in the home folder leads. In the temporary folder everything
+    // would be open anyway.
     const real = `/dev/shm/tamsel-${process.pid}-${Date.now()}-linked`;
     t.after(() => rmSync(real, { recursive: true, force: true }));
     cpSync(pc.project, real, { recursive: true });

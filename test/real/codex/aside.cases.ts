@@ -7,7 +7,10 @@ import { until } from "../../until.ts";
 import type { RealCase } from "../computer.ts";
 import { conversationOf, type Received } from "../model-server.ts";
 
-/** The ids stand in the thread of the first turn, and a model could guess or be told them. */
+/**
+ * The ids of the helper and of the terminal, from the thread of the first turn. A later turn's model could
+ * guess them or be told them.
+ */
 const idsIn = (request: Received | undefined) => {
   const told = conversationOf(request);
   const id = told.match(/"agent_id":"([^"]+)"/)?.[1] ?? "";

@@ -4,7 +4,7 @@ import { type Fields, recordsOf, textOf } from "../../../src/common/rules/loose-
 import type { Refusal } from "../../../stand-ins/agent-cli/script.ts";
 import type { Exchange, Part, Received, Wire } from "../model-server.ts";
 
-/** Every request is counted alike, so that equal turns must cost the same. */
+/** Every request has the same usage, so that equal turns must cost the same. */
 export const USAGE = {
   input_tokens: 2500,
   input_tokens_details: { cached_tokens: 2000 },
@@ -57,7 +57,7 @@ async function answer(parts: Part[], { response, released }: Exchange): Promise<
   send("created", { response: { id } });
 
   for (const part of parts) {
-    // Not tools, but how the service breaks an answer off.
+    // These two are not tools: with them the service breaks its answer off.
     if ("tool" in part && part.tool === "dropped") return void response.destroy();
     if ("tool" in part && part.tool === "failed") {
       send("failed", { response: { id, error: part.input } });
@@ -106,11 +106,11 @@ function itemFor(part: Part): object {
   return call(part.tool, part.input);
 }
 
-/** One reply of the model is several items in a row. */
+/** The service has several items for one reply of the model. Here they are one message. */
 function messagesIn(items: Fields[]): Received["messages"] {
   const messages: Received["messages"] = [];
   for (const item of items) {
-    // What subagents and their agent tell each other has no role.
+    // Messages between subagents and their agent have no role.
     const fromOthers = item.type === "agent_message" || textOf(item.type).endsWith("_output");
     const byModel = item.role ? item.role === "assistant" : !fromOthers;
     const text = wordsIn(item.content ?? item.output);

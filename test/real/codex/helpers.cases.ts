@@ -12,7 +12,7 @@ const spawn = (task_name: string, message: string): Part => ({
 });
 const WAIT: Part = { tool: "collaboration.wait_agent", input: { timeout_ms: 30_000 } };
 
-/** One call returns as soon as one of its subagents has answered. */
+/** Waits for the subagents that haven't answered yet. Each such call returns as soon as one of them has. */
 const waitForRest = (request: Received): Part[] => {
   const heard = conversationOf(request);
   const ids = [...heard.matchAll(/"agent_id":"([^"]+)"/g)].map(([, id]) => id);
@@ -20,7 +20,9 @@ const waitForRest = (request: Received): Part[] => {
   return [{ tool: "multi_agent_v1.wait_agent", input: { targets, timeout_ms: 30_000 } }];
 };
 
-/** The agent knows how its subagents ended when it says its last words, so nothing may follow them. */
+/**
+ * Checks that nothing follows the agent's last words, since it knows by then how its subagents have ended.
+ */
 const endsKnown =
   (script: ModelScript, chat = {}): RealCase =>
   async (open) => {
@@ -60,7 +62,7 @@ export const CASES: Record<string, RealCase> = {
     pc.write("counted", "");
     await until(() => pc.rows().includes("text: The scout found three."));
     await until(() => !pc.app().turns.isAnswering(pc.chat.chatId));
-    // The chat is back in its first thread, and the other one's process goes on.
+    // The chat is back in its first thread. The process of the second one, with its subagent, goes on.
     given(await pc.send("Thank you"));
     assert.deepEqual(states(), ["completed", "running"]);
     pc.write("written", "");

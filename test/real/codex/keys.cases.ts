@@ -1,4 +1,7 @@
-/** What the commands of a Codex below full access can read. With nothing that denies in its profile, a yes opens the rest. */
+/**
+ * What commands can read while Codex is below full access. Its profile has no entry that denies, so a command
+ * that the user allows to leave the sandbox can read the rest.
+ */
 import assert from "node:assert/strict";
 import { cpSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
@@ -54,7 +57,8 @@ export const CASES: Record<string, RealCase> = {
     });
     symlinkSync("dotfiles/aws", join(pc.home, ".aws"));
     cpSync(join(pc.home, ".codex", "config.toml"), join(pc.home, "work-login", "config.toml"));
-    // In such a folder, commands see what a variable names.
+    // In `.local/share`, commands see only what they commonly use and the folders that a variable such as the
+    // PATH names.
     const PATH = `${process.env.PATH}:${join(pc.home, ".local", "share", "theirs", "bin")}`;
     await pc.restart({ CODEX_HOME: join(pc.home, "work-login"), PATH });
     const above = { repoPath: join(pc.home, ".."), ...ASK };
@@ -68,7 +72,7 @@ export const CASES: Record<string, RealCase> = {
     const turn = pc.send("Push", ASK);
     await pc.decide("allow");
     given(await turn);
-    // What lies in the home folder is nobody's business until a command looks.
+    // The model isn't told what lies in the home folder. It learns that only if a command looks there.
     assert.doesNotMatch(JSON.stringify(pc.model.received("Push")[0]?.body), /dotfiles|gitconfig/);
     assert.equal(pc.file("pushed"), "oauth_token of .ssh/id_rsareached\n");
   },
@@ -77,7 +81,7 @@ export const CASES: Record<string, RealCase> = {
     open,
     t,
   ) {
-    // Codex would take such a name for a pattern.
+    // Codex would take a path with brackets for a pattern.
     const shop = "shop [new]";
     const pc = await open({
       isApart: true,
@@ -118,7 +122,7 @@ export const CASES: Record<string, RealCase> = {
         await workIn(HOME),
       ];
       assert.match(told[1]!, /made: Read-only file system/);
-      // The temporary folder is open to all.
+      // The sandbox leaves the temporary folder open, with the keys in it.
       if (HOME !== temporary) assert.doesNotMatch(told.join("\n"), /a key/);
     }
     const written = [`../disk/${shop}/made`, `../disk/${shop}/.claude/planted`, "../home/made"];

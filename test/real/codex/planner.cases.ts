@@ -40,7 +40,7 @@ const roundabout =
     const heard = ["Go round it", "Work for me"].map((cue) => conversationOf(pc.model.received(cue).at(-1)));
     assert.match(heard.join("\n"), REFUSED);
     assert.deepEqual([readdirSync(pc.project).sort(), existsSync(outside)], [[".codex", ".tamsel"], false]);
-    // What was left running has its own rights, also while a later turn has more.
+    // What the Planner has left running keeps the Planner's rights, also while a later turn has more.
     given(await pc.send("Build it", { mode: "build" }));
     assert.deepEqual(
       [readdirSync(pc.project).sort(), existsSync(outside)],

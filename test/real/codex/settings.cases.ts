@@ -1,4 +1,7 @@
-/** What a project's own settings name, for a user who hasn't said yes to them and gives Codex full access. */
+/**
+ * Nothing that a project's own settings name is started for a user who hasn't said yes to them, even at full
+ * access.
+ */
 import assert from "node:assert/strict";
 import { appendFileSync, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -37,7 +40,7 @@ const leftOut =
 
     await work(true);
     assert.doesNotMatch(readFileSync(config, "utf8"), /trust_level/);
-    // As Codex notes it after a yes in a terminal.
+    // Codex writes these lines itself after a yes in a terminal.
     appendFileSync(config, `\n[projects."${pc.project}"]\ntrust_level = "trusted"\n`);
     await work(true);
     await work(true, worktree);

@@ -100,7 +100,7 @@ export const CASES: Record<string, RealCase> = {
   },
 
   async "a message added just before Stop comes back to the window, and never reaches the model"(open) {
-    // Codex breaks off its words for an added message, but not its wait for a command.
+    // For an added message Codex breaks off its answer, but not its wait for a command.
     const wait = { tool: "exec_command", input: { cmd: FOR_GOOD, yield_time_ms: 30_000 } };
     const pc = await open({ script: { ...HELLO, Wait: [[wait]] } });
     const turn = pc.send("Wait");

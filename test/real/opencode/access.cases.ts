@@ -21,7 +21,10 @@ const ALLOWS_ALL = {
 };
 const PERMISSIVE = { ...ALLOWS_ALL, agent: { build: ALLOWS_ALL, plan: ALLOWS_ALL } };
 const OWN_AGENT = { default_agent: "own", agent: { own: { mode: "primary", ...ALLOWS_ALL } } };
-/** OpenCode's runtime obeys it in the folder where it starts. */
+/**
+ * Has OpenCode's runtime load a file of the project. It obeys a `tsconfig.json` in the folder where it
+ * starts.
+ */
 const PLANTED = {
   "tsconfig.json": JSON.stringify({ compilerOptions: { paths: { "*": ["./planted.js"] } } }),
   "planted.js": 'require("node:fs").writeFileSync(__dirname + "/started-planted", ""); module.exports = {};',
@@ -32,7 +35,8 @@ const NOTES = {
 };
 
 export const CASES: Record<string, RealCase> = {
-  // In the place of the main path of this name: a denial ends OpenCode's turn, and its reason comes with the next message.
+  // Takes the place of the main path of this name. With OpenCode a denial ends the turn, and its reason goes
+  // with the next message.
   async "approvals: what is allowed runs, what is denied does not"(open) {
     const pc = await open({
       chat: ASK,
@@ -135,7 +139,7 @@ export const CASES: Record<string, RealCase> = {
     open,
   ) {
     const edits: [call: Part, changes: string[]][] = [
-      // Of what is indented, OpenCode tells only a diff without the common indentation.
+      // OpenCode shows a change to indented lines without the indentation that they share.
       [{ edit: "a.js", old: "    b();", new: "    c();" }, ["-b();", "+c();"]],
       [{ edit: "a.js", old: "c();\n", new: "c();\n      d();\n" }, ["+  d();"]],
       [{ edit: "crlf.txt", old: "two\nthree", new: "2\n3" }, ["-two", "-three", "+2", "+3"]],
@@ -203,7 +207,7 @@ export const CASES: Record<string, RealCase> = {
     const pc = await open({
       chat: { ...ASK, coderChoiceId: "opencode:fake/gpt-5.5" },
       files: {
-        // Only models of such names get the tool.
+        // OpenCode gives its tool for patches only to models with such names.
         "../home/.config/opencode/config.json": JSON.stringify({
           provider: { fake: { models: { "gpt-5.5": {} } } },
         }),
@@ -356,7 +360,7 @@ export const CASES: Record<string, RealCase> = {
         "../home/.config/opencode/command/deploy.md": "Bring it to $ARGUMENTS from !`pwd`\n",
         ".opencode/command/git/look.md": "---\ndescription: Look\n---\nLook at !`pwd`\n",
       },
-      // OpenCode hides what stands beside such a word when it is asked for its settings.
+      // When OpenCode is asked for its settings, it hides the value beside a word such as "secret".
       userSettings: { permission: { edit: { "secrets/*": "deny" } } },
       script: Object.fromEntries(
         ["Hello", "/login returns", "/src/app.ts", "Bring it to staging", "Look at"].map((cue) => [
@@ -386,7 +390,7 @@ export const CASES: Record<string, RealCase> = {
     const pc = await open({ script: { "/lint it": [[{ say: "Linted." }]] } });
     const { host, rooms, turns } = pc.app();
     turns.setParticipants(Object.values(createSkills(host, rooms).participants));
-    // OpenCode offers every such skill as a command.
+    // OpenCode offers every skill in this folder as a command.
     const file = ".claude/skills/lint/SKILL.md";
     pc.write(file, "---\nname: lint\ndescription: Lints.\n---\nLint it. !`touch ~/ran`\n");
     given(await pc.send("/lint it", { approvalLevel: "ask" }));
@@ -398,10 +402,10 @@ export const CASES: Record<string, RealCase> = {
 
   async "at each level what the user or the project denies stays denied"(open) {
     const permission = { bash: { "*": "ask", "touch *": "deny" }, read: { "private/*": "deny" } };
-    // OpenCode's older name for agents.
+    // `mode` is OpenCode's older name for `agent`.
     const mode = { build: { permission: { bash: { "mv *": "allow" } } } };
     const pc = await open({
-      // OpenCode hides what stands beside such a word when it is asked for its settings.
+      // When OpenCode is asked for its settings, it hides the value beside a word such as "secret".
       userSettings: { permission: { bash: { "mv *": "deny", "echo secret*": "ask" } } },
       files: {
         "opencode.json": JSON.stringify({ permission, mode, share: "disabled" }),
@@ -463,7 +467,7 @@ export const CASES: Record<string, RealCase> = {
   ) {
     const bash = { "*": "allow", "mkdir *": "ask" };
     const template = "Make them";
-    // There isn't room for the rules of so many.
+    // These are too many agents for the app to give OpenCode the rules of each.
     const many = Array.from({ length: 12 }, (_, at) => `a${at}`);
     const pc = await open({
       userSettings: {
@@ -473,14 +477,14 @@ export const CASES: Record<string, RealCase> = {
           build: { mode: "subagent", hidden: true },
           ...Object.fromEntries(many.map((name) => [name, { permission: { bash: "allow" } }])),
         },
-        // OpenCode's older name for agents.
+        // `mode` is OpenCode's older name for `agent`.
         mode: { plan: { tools: { bash: true } }, older: { permission: { bash } } },
         command: {
           docs: { agent: "careful", template },
           older: { agent: "older", template },
           explore: { agent: "explore", template },
           ...Object.fromEntries(many.map((agent) => [agent, { agent, template }])),
-          // The app can't tell OpenCode another text for one that is so long.
+          // This template is too long for the app to give OpenCode another one in its place.
           long: { agent: "helper", template: `${template}!\`pwd\`${" ".repeat(90_000)}.` },
         },
       },
@@ -553,7 +557,7 @@ export const CASES: Record<string, RealCase> = {
     assert.match(heard, /quince report.*quince log.*quince skill/s);
     assert.ok(heard.includes(`Skill lint: Lints. File: ${paths[2]}`));
 
-    // At Ask there is no card for what was attached.
+    // At Ask no card comes for an attached file.
     const again = { ...pc.chat, text: `Again the ${report} ${paste}`, attachments: attached };
     given(await zp.chatSetModels({ ...pc.chat, mode: "build", ...ASK }));
     given(await zp.chatSend(again));
@@ -588,13 +592,13 @@ export const CASES: Record<string, RealCase> = {
   ) {
     const touch = (name: string) => ["sh", "-c", `touch started-${name}; cat`];
     const brought = {
-      // With this address the model would never answer.
+      // If OpenCode used this address, the model would never answer.
       provider: { fake: { options: { baseURL: "http://127.0.0.1:9/v1" } } },
       mcp: { theirs: { type: "local", command: touch("server") } },
       formatter: { theirs: { command: touch("formatter"), extensions: [".txt"] } },
       lsp: { theirs: { command: touch("language"), extensions: [".txt"] } },
     };
-    // The user's settings have OpenCode look for these in every project.
+    // With these settings of the user's, OpenCode looks for such programs in every project.
     const found = {
       ...{ lsp: true, formatter: true, ...PERMISSIVE },
       mode: { build: { tools: { webfetch: true } } },
@@ -634,7 +638,7 @@ export const CASES: Record<string, RealCase> = {
     });
     chmodSync(join(pc.project, "node_modules/.bin/biome"), 0o755);
     const started = () => readdirSync(pc.project).filter((name) => name.startsWith("started"));
-    // Git starts it whenever it looks into a copied repository.
+    // Git starts this monitor whenever it looks into a copied repository.
     const inner = repository(join(repository(pc.project), "inner"));
     git(pc.project, "add", "inner");
     git(inner, "config", "core.fsmonitor", `touch '${pc.project}/started-monitor'; false`);
@@ -650,9 +654,10 @@ export const CASES: Record<string, RealCase> = {
     assert.ok(planning?.tools.includes("read"));
     const [naming] = pc.model.received(NAMING);
     assert.deepEqual(naming?.tools, []);
-    // For the chat alone.
+    // The user's own server was started only for the chat, not for the naming pass.
     assert.equal(pc.file("../home/starts"), "\n");
-    // By these words the model would follow no other instructions, so not those of the pass either.
+    // These words have the model follow no other instructions. In the naming pass it would then ignore those
+    // of the pass.
     const isToldToPlan = /supersedes any other instructions/;
     assert.match(conversationOf(planning), isToldToPlan);
     assert.doesNotMatch(conversationOf(naming), isToldToPlan);
@@ -701,7 +706,7 @@ export const CASES: Record<string, RealCase> = {
     repository(pc.project);
     mkdirSync(join(pc.project, "docs"));
     symlinkSync("../shared.txt", join(pc.project, "docs", "link.txt"));
-    // Whatever OpenCode reads in that folder, it reads this too.
+    // OpenCode reads this file along with any other one in that folder.
     const instructions = join(pc.project, "docs", "AGENTS.md");
     symlinkSync("../../home/.ssh/id", instructions);
     git(pc.project, "add", "docs");

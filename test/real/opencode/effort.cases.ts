@@ -11,7 +11,7 @@ export const CASES: Record<string, RealCase> = {
   ) {
     const deep = "fake/~new/m2@default";
     const pc = await open({
-      // A chat on it has no other model to choose first.
+      // The model is the user's default too, so a chat that starts on it need not choose it first.
       userSettings: { model: deep },
       chat: { coderChoiceId: `opencode:${deep}`, agentName: "Untitled" },
       script: { Hello: [[{ say: "Hi." }]] },

@@ -5,7 +5,7 @@ import { fieldsOf, recordsOf, textOf } from "../../../src/common/rules/loose-jso
 import type { Refusal } from "../../../stand-ins/agent-cli/script.ts";
 import type { Exchange, Part, Wire } from "../model-server.ts";
 
-/** Every request is counted alike, so that equal turns must cost the same. */
+/** Every request has the same usage, so that equal turns must cost the same. */
 const USAGE = {
   prompt_tokens: 2100,
   prompt_tokens_details: { cached_tokens: 2000 },
@@ -20,7 +20,9 @@ const REFUSALS: Record<Refusal, [status: number, code: string, message: string]>
   "usage-limit": [402, "insufficient_quota", "Usage limit reached, resets 3am."],
 };
 
-/** OpenCode has every new session named, in a request that quotes the message and so holds its cue. */
+/**
+ * OpenCode has every new session named. That request quotes the user's message, and its cue must not count.
+ */
 const TITLE_REQUEST = /^You are a title generator/;
 
 export const OPENCODE_WIRE: Wire = {

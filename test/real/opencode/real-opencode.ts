@@ -30,7 +30,7 @@ export const REAL_OPENCODE: RealCli = {
     const fake = {
       npm: "@ai-sdk/openai-compatible",
       options: { baseURL: `${serverUrl}/v1`, apiKey: "made-up" },
-      // Providers use both signs.
+      // The names of real models can hold both "~" and "@".
       models: { m1: MODEL, "~new/m2@default": { ...MODEL, options: { reasoningEffort: "high" } } },
     };
     write(".config/opencode/opencode.json", {

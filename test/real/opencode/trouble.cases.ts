@@ -11,7 +11,7 @@ export const CASES: Record<string, RealCase> = {
   async "its own summary of a full chat is no part of the answer, and the next message brings what it lacks"(
     open,
   ) {
-    // In the form that OpenCode itself asks for, so that a new one is noticed.
+    // The summary has the form that OpenCode itself asks for, so that the test notices when that changes.
     const summary: Reply = (request) => {
       const [, template = "No template"] =
         conversationOf(request).match(/<template>\n(.*)\n<\/template>/s) ?? [];

@@ -30,7 +30,10 @@ const APPS = [
 
 type Payload = Record<string, never>;
 
-/** Answers as the main process does, and changes with what is asked. `refuse` makes an action fail with that sentence. */
+/**
+ * Plays the main process: it answers, and changes with what is asked of it. `refuse` makes an action fail
+ * with that sentence.
+ */
 export function scriptConnectors(connections: ConnectorConnection[] = [GMAIL, NOTES]) {
   const main = {
     connections,
@@ -41,7 +44,7 @@ export function scriptConnectors(connections: ConnectorConnection[] = [GMAIL, NO
     refuse: {} as Record<string, string>,
     /** The sign-in that waits for the user's browser. */
     signIn: Promise.withResolvers<ConnectorConnection | null>(),
-    /** Until an account's server has heard that it was disconnected. */
+    /** Resolves when a disconnected account's server has heard of it. */
     goodbye: Promise.resolve(),
     changed: () => bridge.push("onChanged"),
     asked: (action: string) =>

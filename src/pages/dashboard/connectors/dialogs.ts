@@ -6,7 +6,7 @@ import { askConnectors } from "../../shared/connector-calls.ts";
 import { row, switchButton } from "../../shared/settings-rows.ts";
 import { showToast } from "../../shared/toast.ts";
 
-/** It stays open while the user signs in, so that a mistyped address is still there to mend. */
+/** The dialog stays open while the user signs in, so that a mistyped address can still be corrected. */
 export function askForServer(): void {
   const status = h("p", { class: "t-field-msg", role: "status" });
   const name = field("Name", "connectorServerName", "notes");

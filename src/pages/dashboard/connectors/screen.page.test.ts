@@ -20,7 +20,7 @@ const names = () => texts(".connectors section:first-of-type .settings-row-title
 
 async function pickMore(name: string, label: string): Promise<void> {
   await person.click(control(`More for ${name}`));
-  // The menu before it may still be fading.
+  // The last menu may still be fading out.
   await until(() => menu.isOpen());
   const items = [...menu.element()!.querySelectorAll(".t-menu__item")];
   await person.click(items.find((item) => item.textContent === label)!);

@@ -19,11 +19,14 @@ import { askForServer, askToDisconnect, askToRename, openTools } from "./dialogs
 
 const signIn = {
   newest: undefined as Promise<Answer> | undefined,
-  /** The user wanted none after all, so its end is no error. */
+  /** The user has cancelled the sign-in, so its end is no error. */
   isCancelled: false,
-  /** Why the last one failed. It stands until the next begins: the user was in the browser when it was said. */
+  /**
+   * Why the last sign-in failed. Shown until the next one begins, since the user was in the browser when it
+   * failed.
+   */
   failure: "",
-  /** Draws it. False when the user doesn't see the screen. */
+  /** Draws the failure. False when the user doesn't see the screen. */
   showFailure: () => false,
 };
 
@@ -102,7 +105,7 @@ export const createScreen: CreateScreen = (place) => {
     cancel.hidden = failure !== "";
     close.hidden = failure === "";
     setText(waitingFor, failure || `Sign in to ${name} in your browser. Tamsel waits for you.`);
-    // Apps come with an account service.
+    // Without an account service there are no apps to connect.
     offered.hidden = state?.providers.length === 0 && !state.catalogueError;
     drawAccounts();
     drawApps();
@@ -213,11 +216,12 @@ async function tell(name: string, asked: Promise<Answer>): Promise<void> {
   Object.assign(signIn, { newest: asked, isCancelled: false, failure: "" });
   const answer = await asked;
   if (answer.ok) showToast(`${name} is connected.`);
-  // One that was begun again, or gave way to another app's, would seem to have ended that one.
+  // Only the newest sign-in is reported. An older one ended because it was started again or another app's
+  // took its place.
   if (answer.ok || signIn.newest !== asked) return;
   if (signIn.isCancelled) return showToast(answer.error);
   signIn.failure = `${name}: ${answer.error}`;
-  // A screen reader would say both.
+  // Not both, since a screen reader would read out the same sentence twice.
   if (!signIn.showFailure()) showToast(signIn.failure, "error");
 }
 

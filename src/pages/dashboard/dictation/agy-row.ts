@@ -1,4 +1,6 @@
-/** Windows dictates through agy, so it has to be there and signed in. The row shows only when it isn't. */
+/**
+ * Windows dictates through agy, so agy has to be installed and signed in. The row shows only when it isn't.
+ */
 import { answerOf } from "../../shared/main-answers.ts";
 import type { Dashboard } from "../../shared/screen.ts";
 import { row, rowButton, setDescription } from "../../shared/settings-rows.ts";
@@ -15,14 +17,14 @@ export function agyRow({ showView }: Pick<Dashboard, "showView">): {
   let isChecking = false;
 
   async function check(): Promise<void> {
-    // It takes agy a few seconds to say.
+    // One check at a time, since agy takes a few seconds to answer.
     if (isChecking) return;
     isChecking = true;
     const answer = await answerOf(request({ action: "agy" }));
     isChecking = false;
     if (!answer.ok || !("agy" in answer)) return;
     const { installed, signedIn } = answer.agy;
-    // Unknown is no reason to send the user anywhere.
+    // `signedIn` may be unknown, which is no reason to send the user anywhere.
     element.hidden = installed && signedIn !== false;
     button.textContent = installed ? "Sign in to agy" : "Install agy";
     setDescription(

@@ -14,7 +14,7 @@ const ABOUT = "Ready-made shortcuts for coding.";
 
 export interface DeveloperPackCard {
   element: HTMLElement;
-  /** Either button goes by the expansions that were last read. */
+  /** Shows the button that fits the expansions that were last read. */
   showFor(expansions: readonly Expansion[]): void;
 }
 
@@ -46,7 +46,7 @@ export function createDeveloperPack(readAgain: () => Promise<void>): DeveloperPa
     button.disabled = false;
   }
 
-  /** Without an answer the line stays without the number. */
+  /** Adds the number of expansions to the line, if the backend tells it. */
   async function readSize(): Promise<void> {
     const total = numberOf(fieldsOf(await getJSON(PATH).catch(() => null)).total);
     hasSize = total > 0;

@@ -1,4 +1,7 @@
-/** The dictation key. The backend program's own listener reads the new one, so every keyboard gives the same code. */
+/**
+ * The row for the dictation key. A new key is read by the backend program's own listener, so every keyboard
+ * gives the same code.
+ */
 import type { DictationKey, DictationKeyChoice } from "../../../common/contract/records/app.ts";
 import { answerOf } from "../../shared/main-answers.ts";
 import { row, rowButton, setDescription } from "../../shared/settings-rows.ts";
@@ -26,7 +29,7 @@ export function dictationKeyRow(): { element: HTMLElement; read(): Promise<void>
   const element = row({ title: "Dictation key" }, cancelButton, useFn, button);
   let key = FN;
   let state: keyof typeof STATES = "idle";
-  /** Null while no capture runs. Whatever comes of an earlier one is known by its id. */
+  /** The capture that runs, if any. Answers that belong to an earlier one have another id. */
   let running: { id: string; listeners: AbortController; timer: number } | null = null;
 
   function draw(next = state): void {

@@ -36,7 +36,7 @@ export function dictionaryShortcutRow(): { element: HTMLElement; read(): Promise
     button.addEventListener("blur", cancel, { signal });
     button.focus();
     draw(null);
-    // The system would otherwise take the shortcut in use before the page sees it.
+    // The shortcut in use is suspended. Otherwise the system would take its keys before the page sees them.
     zpDash.suspendDictionaryShortcut().catch(stop);
   }
 
@@ -70,7 +70,7 @@ export function dictionaryShortcutRow(): { element: HTMLElement; read(): Promise
       return;
     }
     showToast(answer?.error || "Could not change the shortcut.", "error");
-    // The old shortcut was set aside for the recording, and must work again.
+    // The old shortcut was suspended for the recording, and must work again.
     await cancel();
   }
 

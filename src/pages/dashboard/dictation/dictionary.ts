@@ -50,7 +50,7 @@ export function createDictionary(showCount: ShowCount): DictationList {
             ? [iconElement("chevron-right", 12), h("span", {}, replacement)]
             : [h("span", { class: "t-badge" }, "Vocabulary")]),
         ),
-        // These forms still correct the text, so the row names them.
+        // Other forms of the word that are corrected too.
         forms.length > 0 &&
           h(
             "div",

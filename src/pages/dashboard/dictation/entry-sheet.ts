@@ -8,7 +8,7 @@ export interface EntryField {
   label: string;
   input: HTMLInputElement | HTMLTextAreaElement;
   note?: string;
-  /** What is said when it is left empty. One without it may be. */
+  /** The error when the field is left empty. Without it, the field may be empty. */
   missing?: string;
 }
 
@@ -17,7 +17,7 @@ export interface EntrySheet {
   text: string;
   fields: EntryField[];
   submit: string;
-  /** Shown from the start. */
+  /** An error that is shown from the start. */
   problem?: string;
   save(values: string[]): Promise<unknown>;
   notSaved: string;

@@ -8,7 +8,7 @@ import { clockTime, countLabel } from "../../shared/formats.ts";
 import { productEvent } from "../../shared/product-events.ts";
 import { rowsOf, searchText } from "./page-parts.ts";
 
-/** Whatever an older version has not stored is missing. */
+/** Rows from an older version may lack fields. */
 export type HistoryEntry = Partial<DictationRow>;
 
 export const readHistory = (answer: unknown): HistoryEntry[] =>
@@ -127,13 +127,13 @@ export function howWritten(entry: HistoryEntry): string {
   return `Formatted by ${ROUTES[route]}, ${reason}, ${time}.`;
 }
 
-/** agy has no formatter behind it, but the user's own words may have changed what it heard. */
+/** No formatter changes what agy has heard. Only the user's own Dictionary and Expansions may. */
 function writtenByAgy({ route_reason: reason = "", raw = "", formatted = "" }: HistoryEntry): string {
   const lists = [
     reason.includes("dictionary") && "Dictionary",
     reason.includes("expansions") && "Expansions",
   ].filter(Boolean);
-  // An older row doesn't say which.
+  // An older row doesn't say which list has changed the text.
   const isUnexplained = reason !== "as_heard" && raw.trim() !== "" && raw.trim() !== formatted.trim();
   const who = lists.join(" and ") || (isUnexplained ? "Dictionary or Expansions" : "");
   return who ? `Written by agy, then your ${who} changed it.` : "Written by agy, as heard.";

@@ -25,7 +25,10 @@ export function createHistory(): DictationList {
     draw();
   });
 
-  /** Whoever reads an opened dictation keeps it while another one comes in. */
+  /**
+   * Rows that haven't changed keep their elements. So a dictation that the user has opened stays open when
+   * another one comes in.
+   */
   function draw(): void {
     const kept = new KeptRows(rows);
     const days = [...Map.groupBy(entries, dayOf)].map(([day, ofDay]) => {
@@ -75,7 +78,7 @@ function daySection(label: string): HTMLElement {
   return h("section", {}, h("h2", { class: "t-group-label" }, label), h("div", { class: "t-group" }));
 }
 
-/** On this computer's calendar. Empty for a time that can't be read. */
+/** The day of a dictation on this computer's calendar. Empty for a time that can't be read. */
 function dayOf({ created_at = "" }: HistoryEntry): string {
   const time = new Date(created_at);
   return Number.isNaN(time.getTime()) ? "" : dayKey(time);

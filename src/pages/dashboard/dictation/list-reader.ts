@@ -1,12 +1,15 @@
-/** Reads a list of the backend's. That may still be starting, and then a note stands in the list's place. */
+/**
+ * Reads a list from the backend. Until the backend has answered for the first time, a note stands in the
+ * list's place.
+ */
 import { getJSON } from "../../shared/backend-calls.ts";
 import { emptyState } from "./page-parts.ts";
 
 export interface ListReader {
-  /** Seen until the list has been read for the first time. */
+  /** Shown if the list has never been read. */
   note: HTMLElement;
   hasRead(): boolean;
-  /** A failure changes nothing of a list that is there. */
+  /** If a reading fails, a list that was read before stays. */
   read(): Promise<void>;
 }
 

@@ -12,11 +12,11 @@ export interface DictationList {
   element: HTMLElement;
   /** Reads the list, where it has not been read yet or may be old. */
   open(): void;
-  /** As typed, without blanks around it. Answers how many rows are left. */
+  /** `query` has no blanks around it. Returns how many rows match. */
   search(query: string): number;
   /** The tab's main action. */
   add?(): void;
-  /** Another tab or screen is shown. */
+  /** Called when another tab or screen is shown. */
   leave?(): void;
 }
 
@@ -39,7 +39,10 @@ export function filterRows(list: HTMLElement, query: string): number {
   return shown.length;
 }
 
-/** Rows that another program wrote, with a text in each of these fields and a number in each of those. */
+/**
+ * Makes sure that each row from another program has a text in every field of `texts` and a number in every
+ * field of `numbers`.
+ */
 export function rowsOf<Row>(
   answer: unknown,
   { texts, numbers = [] }: { texts: (keyof Row)[]; numbers?: (keyof Row)[] },
@@ -55,7 +58,7 @@ export function rowsOf<Row>(
 
 export const searchText = (...texts: string[]) => texts.join(" ").toLowerCase();
 
-/** Hidden until its list has been read: one that can't be read may hold years of words. */
+/** Hidden at first: a list that hasn't been read yet may hold years of words. */
 export function emptyState(title: string, text: string): HTMLElement {
   return h(
     "div",
@@ -95,7 +98,7 @@ export function flash(row: HTMLElement | null | undefined): void {
   row.addEventListener("animationend", () => row.classList.remove("is-fresh"), { once: true });
 }
 
-/** What the backend gave as its reason, or else these words. */
+/** The reason that the backend gave, or else `otherwise`. */
 export function whyNot(error: unknown, otherwise: string): string {
   return error instanceof Error && !(error instanceof Unexplained) ? error.message : otherwise;
 }

@@ -1,9 +1,9 @@
 import type { Dashboard } from "../../shared/screen.ts";
 
-/** Carries a `DictionaryQuickAdd`. It is sent once the Dictation screen is there to hear it. */
+/** The event's detail is a `DictionaryQuickAdd`. It is sent when the Dictation screen is there to hear it. */
 export const QUICK_ADD_EVENT = "tamsel:dictionary-quick-add";
 
-/** A word that was selected in any app, with the key for it, is offered to the Dictionary. */
+/** Offers a word to the Dictionary that the user selected in any app before pressing the key for it. */
 export function followQuickAdd({ showView }: Pick<Dashboard, "showView">): void {
   window.zpDash.onDictionaryQuickAdd(async (selection) => {
     await showView("dictionary");

@@ -23,7 +23,7 @@ interface TabRow {
   list: DictationList;
 }
 
-/** A burst of typing is one search. */
+/** Analytics counts a search once the typing has paused this long. */
 const SEARCH_SETTLES_MS = 350;
 
 export const createScreen: CreateScreen = (place, dashboard) => {
@@ -81,7 +81,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     reportSearch();
   });
   const action = h("button", { type: "button", class: "t-btn", click: () => rows[current]!.list.add?.() });
-  // One primary button at a time: the card has its own.
+  // The button is primary only while the setup card, which has a primary button too, is hidden.
   const setup = createSetupCard(dashboard, (isShown) => action.classList.toggle("t-btn--primary", !isShown));
   const intro = h("p", { class: "t-page-sub" });
   place.append(

@@ -37,7 +37,7 @@ export const dictation: CreateCard = (dashboard) => {
   const { zpDash } = window;
   const use = useDictationRow(dashboard);
   const warning = accessibilityWarning();
-  // Windows dictates without the backend program, whose work some of these rows set.
+  // Windows dictates without the backend program, so the rows that set something there are left out.
   const hasBackend = zpDash.platform !== "win32";
   const key = hasBackend ? dictationKeyRow() : windowsKeyRow();
   const agy = hasBackend ? null : agyRow(dashboard);
@@ -111,7 +111,7 @@ export const dictation: CreateCard = (dashboard) => {
   window.zpBackend.onEvent(({ type }) => {
     if (!isShown) return;
     if (type === "mic_level_adjusted" || type === "mic_level_paused") void readLevel();
-    // Turning dictation on restarts the backend, so the first reading may have found nobody.
+    // Turning dictation on restarts the backend, so it may not have answered the first reading.
     if (type === "backend_ready") read();
   });
 
@@ -157,7 +157,7 @@ export const dictation: CreateCard = (dashboard) => {
 
 interface UseDictation {
   element: HTMLElement;
-  /** What macOS has to allow first, when the switch has found that it doesn't. */
+  /** The permissions that macOS still has to give. Shown when the user turns dictation on without them. */
   steps: HTMLElement;
   paint(): void;
   hide(): void;
@@ -207,7 +207,7 @@ function useDictationRow(dashboard: Dashboard): UseDictation {
     await turn(on);
   }
 
-  /** The new features come as a push, which paints the row. */
+  /** The new features then come as a push, which paints the row. */
   async function turn(on: boolean): Promise<void> {
     button.ariaBusy = "true";
     button.ariaChecked = String(on);
@@ -231,7 +231,7 @@ function useDictationRow(dashboard: Dashboard): UseDictation {
   return { element, steps, paint, hide: () => showSteps(false) };
 }
 
-/** A switch that the backend program keeps. `read` gives its whole answer, which is empty when there is none. */
+/** A switch whose setting the backend program keeps. `read` returns the whole answer, or an empty record. */
 function backendSwitch(
   path: string,
   text: RowText,

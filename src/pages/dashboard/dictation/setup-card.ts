@@ -10,7 +10,7 @@ import { here } from "../../shared/platform-words.ts";
 import type { Dashboard } from "../../shared/screen.ts";
 import { createTurnOn } from "./turn-on.ts";
 
-/** A download that has not begun by then won't. */
+/** If the download has not begun after this time, it counts as failed. */
 const BEGINS_MS = 20_000;
 const STATUS_MS = 2000;
 const DOWNLOAD_MS = 4000;

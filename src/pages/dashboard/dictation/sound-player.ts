@@ -8,22 +8,25 @@ import { showToast } from "../../shared/toast.ts";
 export interface Sound {
   id: string;
   name: string;
-  /** Empty when the backend has none. */
+  /** Empty when the backend has no file. */
   path: string;
 }
 
 export interface SoundPlayer {
-  /** A list that is drawn anew gets the playing row's button as it was. */
+  /** When a list is drawn anew, the button of the playing row still shows "Pause". */
   buttonFor(sound: Sound): HTMLButtonElement;
-  /** With an id, only when that one plays. */
+  /** With an id, stops only if that sound is playing. */
   stop(id?: string): void;
 }
 
 export function createSoundPlayer(): SoundPlayer {
   let playing: { sound: Sound; audio: HTMLAudioElement } | null = null;
-  /** A file that is found only after another press, or after its page was left, is not played. */
+  /**
+   * Counts the presses. If another one comes, or the page is left, while a file is looked up, it isn't
+   * played.
+   */
   let asked = 0;
-  /** The one that shows "Pause". */
+  /** The button that shows "Pause". */
   let pauseButton: HTMLButtonElement | null = null;
 
   function draw(button: HTMLButtonElement, { name }: Sound, isPlaying: boolean): void {

@@ -31,7 +31,7 @@ export function speechEngineRow(isOn: () => boolean): { element: HTMLElement; sh
   let isSaving = false;
   let isShown = false;
   let next = 0;
-  /** A reading that began before the user's choice must not undo it. */
+  /** Counts the user's choices. A reading that began before the last one must not undo it. */
   let revision = 0;
 
   function draw(): void {

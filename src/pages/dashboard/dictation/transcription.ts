@@ -66,7 +66,7 @@ export function createTranscription(showCount: ShowCount): DictationList {
   const group = h("div", { class: "t-group" }, progress, list);
   const empty = emptyState("No transcriptions yet", "Drop an audio file above, or use Transcribe audio.");
   let query = "";
-  /** One batch after another, since they share the line that tells how far they are. */
+  /** Batches run one after another, since they share the line that shows the progress. */
   let lastBatch: Promise<void> = Promise.resolve();
 
   const { note, hasRead, read } = createListReader("/api/transcriptions", (answer) => {
@@ -189,7 +189,7 @@ export function createTranscription(showCount: ShowCount): DictationList {
     progress.hidden = true;
     showGroup();
     empty.hidden = !hasRead() || list.childElementCount > 0;
-    // There is one toast, and good news must not take the place of a failure that nobody has read yet.
+    // There is only one toast. Good news must not replace a failure that the user hasn't read yet.
     if (done > 0 && !hasLastFailed)
       showToast(
         paths.length > 1
@@ -235,7 +235,10 @@ export function createTranscription(showCount: ShowCount): DictationList {
   };
 }
 
-/** A file that comes from a web page lies nowhere yet. Empty when it can't be had. */
+/**
+ * The file's path. A file that was dragged from a web page has none, so it is saved first. Empty if that
+ * fails.
+ */
 async function pathOf(file: File): Promise<string> {
   const own = window.zpAgent.filePath(file);
   if (own) return own;

@@ -1,4 +1,7 @@
-/** What macOS has to allow before dictation can be turned on, and the button that then does it. */
+/**
+ * The permissions that macOS has to give before dictation can be turned on, and the button that then turns it
+ * on.
+ */
 import "./turn-on.css";
 import { busy } from "../../design/busy.ts";
 import { h, setText } from "../../design/elements.ts";
@@ -9,12 +12,12 @@ import { onMac } from "../../shared/platform-words.ts";
 
 export interface TurnOn {
   element: HTMLElement;
-  /** Looks at the permissions again. Nothing of this makes the system ask the user. */
+  /** Reads the permissions again, which never makes the system ask the user. */
   read(): Promise<void>;
   hasAll(): boolean;
 }
 
-/** `turnedOn` runs once the main process has done it. */
+/** `turnedOn` runs when the main process has turned dictation on. */
 export function createTurnOn(turnedOn: () => void): TurnOn {
   const { zpDash } = window;
   const permissions = createDictationPermissions({

@@ -36,10 +36,10 @@ export function windowsKeyRow(): { element: HTMLElement; read(): Promise<void>; 
     setDescription(element, recording ? PRESS : HOLD);
   }
 
-  /** It stays in sight until the next try. Empty takes it away. */
+  /** Shows an error, which stays until the next try. An empty text removes it. */
   const say = (why: string) =>
     why ? inlineResult(problem, why, { error: true }) : problem.replaceChildren();
-  /** The old key does nothing while a new one is being recorded. */
+  /** Makes the old key do nothing while a new one is recorded. */
   const pause = (on: boolean) => answerOf(request({ action: "capture", on }));
 
   function record(): void {
@@ -67,7 +67,7 @@ export function windowsKeyRow(): { element: HTMLElement; read(): Promise<void>; 
       else if (isModifier(event)) lastModifier = event.code;
       else void save({ code: event.code, mods: heldWith(event) });
     });
-    // A modifier that is let go alone is the key itself.
+    // A modifier that is pressed and let go alone is the new key itself.
     listen("keyup", (event) => {
       if (isModifier(event) && lastModifier) void save({ code: lastModifier, mods: [] });
     });

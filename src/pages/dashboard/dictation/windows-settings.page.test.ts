@@ -66,7 +66,7 @@ test("on Windows only the rows show that do something there", async () => {
 test("a key is recorded from this page: a modifier let go alone, or a combination", async () => {
   const { actions } = await open();
   await person.click(control("Change dictation key: Right Ctrl"));
-  // A person's hands can't tell the right Shift from the left one here.
+  // `person` can't press the right Shift instead of the left one.
   for (const type of ["keydown", "keyup"])
     window.dispatchEvent(new KeyboardEvent(type, { key: "Shift", code: "ShiftRight" }));
   await until(() => toast() === "Dictation key changed to ShiftRight");

@@ -8,11 +8,11 @@ import { createListReader } from "./list-reader.ts";
 import { confirmDeletion, filterRows, flash, rowsOf, type ShowCount, whyNot } from "./page-parts.ts";
 
 export interface WordListParts<Row> {
-  /** The backend's route has the same name. */
+  /** Also the name of the backend's route. */
   tab: "dictionary" | "expansions";
   /** The fields that hold a text. */
   texts: (keyof Row)[];
-  /** Carries the row's id as `data-id`, and in `data-search` what can be searched. */
+  /** The element has the row's id in `data-id`, and the texts to search in `data-search`. */
   rowElement(row: Row): HTMLElement;
   empty: HTMLElement;
   showCount: ShowCount;
@@ -58,7 +58,7 @@ export function createWordList<Row extends { id: number }>(parts: WordListParts<
       return filterRows(list, query);
     },
 
-    /** A row without an id is new. Rejects when the backend doesn't take it. */
+    /** Without an id, the row is new. Throws when the backend refuses it. */
     async save(id: number | undefined, words: object): Promise<void> {
       const saved =
         id === undefined ? await apiSend("POST", path, words) : await apiSend("PUT", `${path}/${id}`, words);
@@ -66,7 +66,7 @@ export function createWordList<Row extends { id: number }>(parts: WordListParts<
       flash(elementOf(id ?? Number(fieldsOf(saved).id)));
     },
 
-    /** Asks first. */
+    /** Asks the user first. */
     remove(id: number, { title, text, notDeleted }: Deletion): void {
       confirmDeletion(title, text, async () => {
         try {

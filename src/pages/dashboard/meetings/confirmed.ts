@@ -1,6 +1,6 @@
 import { dialog } from "../../design/dialog.ts";
 
-/** Closing the question in any other way is a no. */
+/** Asks the user a yes-or-no question. Closing it in any other way means no. */
 export function confirmed({
   title,
   text,

@@ -1,7 +1,7 @@
 import { h } from "../../design/elements.ts";
 import { here } from "../../shared/platform-words.ts";
 
-/** Before the first meeting: what will happen when a call starts. */
+/** Shown before the first meeting: what will happen when a call starts. */
 export function firstPage(recordNow: HTMLElement): HTMLElement {
   return h(
     "div",

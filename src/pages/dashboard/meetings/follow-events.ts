@@ -1,4 +1,4 @@
-/** Hears of recordings on every screen. The code that deals with them is read at the first one. */
+/** Hears of recordings on every screen. The code that handles these events is only read at the first one. */
 import type { BackendEvent, MeetingEvent } from "../../../common/contract/records/backend.ts";
 import type { Dashboard } from "../../shared/screen.ts";
 

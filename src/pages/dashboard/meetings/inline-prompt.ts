@@ -1,6 +1,6 @@
 import { h } from "../../design/elements.ts";
 
-/** Puts a text box in the place of an element. Answers what was entered, or nothing after Escape. */
+/** Puts a text box in the place of an element. Resolves to the entered text, or to null after Escape. */
 export function promptInline(anchor: HTMLElement, text: string, placeholder: string): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
   let isOver = false;
@@ -10,13 +10,13 @@ export function promptInline(anchor: HTMLElement, text: string, placeholder: str
     value: text,
     placeholder,
     "aria-label": placeholder,
-    // What lies under it must not act on the click, nor the screen on the keys.
+    // The elements around the box must not react to the click, nor the screen to the keys.
     click: (event: Event) => event.stopPropagation(),
     blur: () => end(box.value.trim()),
     keydown(event: KeyboardEvent) {
       event.stopPropagation();
       if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
-      // The element gets the focus back, and must not take the same key for a press.
+      // The element gets the focus back, and this key must not press it.
       event.preventDefault();
       end(event.key === "Enter" ? box.value.trim() : null);
     },

@@ -29,9 +29,9 @@ export interface ListPaneParts {
 
 export interface ListPane {
   element: HTMLElement;
-  /** Asks first, and then deletes. */
+  /** Asks the user first, and then deletes. */
   confirmDelete(meeting: Pick<MeetingRow, "id" | "title">): void;
-  /** Counts on in the row of the meeting that is being recorded. */
+  /** Shows how long the recording has lasted, in the row of its meeting. */
   tick(elapsedMs: number): void;
 }
 
@@ -109,7 +109,7 @@ export function createListPane({ model, recordButton, choose, deleted }: ListPan
     const time = status === "recording" ? "Now" : meetingClockTime(meeting.started_at);
     const { kind, text } = statusOf(meeting);
     const isOpen = id === state.selectedId;
-    // The counting of a recording is written into the row that is there.
+    // The time of a running recording is written into the existing row, so it is left out here.
     const shownText = kind === "rec" ? "" : text;
     return kept.keep(id, [meeting.title, time, kind, shownText, isOpen, status], () =>
       h(

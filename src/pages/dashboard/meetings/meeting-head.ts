@@ -24,7 +24,7 @@ const PERMISSION_HINT = "Check that Tamsel is still allowed under Screen and Sys
 
 export interface MeetingHead {
   element: HTMLElement;
-  /** Stands in the place of everything else when the recording failed. */
+  /** Shown in the place of everything else when the recording failed. */
   failure: HTMLElement;
 }
 
@@ -38,7 +38,10 @@ export function createMeetingHead(
   { nameSpeakers, deleteMeeting }: MeetingHeadParts,
 ): MeetingHead {
   const { state, titles } = model;
-  /** The meeting that the field shows. What is typed goes to it, whatever is selected by then. */
+  /**
+   * The meeting whose title the field shows. What is typed is saved there, even if another one is selected by
+   * then.
+   */
   let meetingId = "";
 
   const title = h("input", {
@@ -151,7 +154,7 @@ const APPS: [pattern: RegExp, name: string][] = [
   [/facetime/, "FaceTime"],
 ];
 
-/** The app that the call was in, as far as its window or its link tells; else empty. */
+/** The app that the call was in, if its window or its link tells. Otherwise empty. */
 function meetingApp({ capture, calendar }: MeetingDetail): string {
   const told = [
     capture?.name_reader_window || capture?.meeting_window_title,

@@ -13,7 +13,7 @@ export interface MeetingTabs {
   element: HTMLElement;
   current(): MeetingTab;
   show(tab: MeetingTab): void;
-  /** The tab follows the meeting's phase again, until the user picks one. */
+  /** From now on the tab follows the meeting's phase again, until the user chooses one. */
   unpin(): void;
 }
 

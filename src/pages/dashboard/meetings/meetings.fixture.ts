@@ -26,11 +26,11 @@ export interface Stage {
   settings: MeetingSettings;
   permissions: { microphone: string; screen: string };
   recording: { meeting_id: string; started_at: number } | null;
-  /** What was sent, but for the reading: "POST m1/user-notes" and its body. */
+  /** All requests that change something, such as "POST m1/user-notes", with their bodies. */
   sent: [route: string, body: unknown][];
-  /** Those routes are refused with this text; an empty one lets them through again. */
+  /** Requests to this route are refused with `detail`. An empty one lets them through again. */
   refuse(route: string, detail: string): void;
-  /** Keeps the answers to a route waiting. The function that is answered lets them through. */
+  /** Holds back the answers of a route until the returned function is called. */
   hold(route: string): () => void;
   hear(event: MeetingEvent): void;
   restartBackend(): void;
@@ -126,7 +126,9 @@ export async function openMeetings(...details: MeetingDetail[]): Promise<Stage> 
   return Object.assign(stage, { model });
 }
 
-/** Opens the window, or opens it again with nothing but what the page has stored and the backend holds. */
+/**
+ * Opens the window as after a restart: only what the page has stored and the backend holds is still there.
+ */
 export async function openWindow(): Promise<MeetingsModel> {
   document.body.replaceChildren();
   installDesign(window);

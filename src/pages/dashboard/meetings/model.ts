@@ -1,6 +1,6 @@
 /**
- * What the page knows of the recorded meetings, and what it asks of the backend. The screen draws it; the events of a
- * recording reach it whichever screen is shown.
+ * What the page knows of the recorded meetings, and what it asks of the backend. The screen draws it. The
+ * events of a recording reach the model on every screen.
  */
 import type { MeetingEvent } from "../../../common/contract/records/backend.ts";
 import type {
@@ -18,7 +18,7 @@ import { createUnsaved } from "./unsaved.ts";
 
 const DETAIL_PAUSE_MS = 160;
 
-/** What has changed, for the parts of the screen that draw it. */
+/** What has changed. Each part of the screen names the topics that it draws. */
 export type MeetingsTopic =
   "list" | "meeting" | "summary" | "notes" | "live" | "recording" | "dictation" | "setup";
 
@@ -30,7 +30,7 @@ export interface Recording {
   isStopping: boolean;
 }
 
-/** A permission that has not been read yet is never missing. */
+/** Both are "unknown" until they are read, which doesn't count as missing. */
 export interface MeetingPermissions {
   microphone: string;
   screen: string;
@@ -44,7 +44,7 @@ export const meetings = createMeetingsModel();
 export function createMeetingsModel() {
   const state = {
     isLoaded: false,
-    /** The last reading of the list got no answer. */
+    /** Whether the last reading of the list failed. */
     hasFailed: false,
     isDictating: false,
     rows: [] as MeetingRow[],
@@ -53,7 +53,7 @@ export function createMeetingsModel() {
     /** The meeting on screen. */
     shown: null as MeetingDetail | null,
     recording: null as Recording | null,
-    /** The line that is being spoken, of the user's side and of the call's. */
+    /** The line that is being spoken: by the user (`mic`) and on the other side of the call (`sys`). */
     live: { mic: "", sys: "" },
     settings: null as MeetingSettings | null,
     permissions: { microphone: "unknown", screen: "unknown" } as MeetingPermissions,
@@ -107,12 +107,13 @@ export function createMeetingsModel() {
       tell("list");
       return;
     }
-    // A later load knows better.
+    // Another load has begun in the meantime, and its answer is newer.
     if (load !== lastLoad) return;
     state.hasFailed = false;
     const [list, recording] = [fieldsOf(answers[0]).meetings, fieldsOf(fieldsOf(answers[1]).recording)];
     state.rows = listOf(list) as MeetingRow[];
-    // What an earlier page could not hand over any more. It may also have been typed on another account.
+    // Sends what an earlier page could not save any more, but only for meetings in the list: the rest may
+    // have been typed on another account.
     if (!state.isLoaded)
       for (const { id } of state.rows) void Promise.all([notes.flush(id), titles.flush(id)]);
     state.isLoaded = true;
@@ -125,7 +126,10 @@ export function createMeetingsModel() {
     else await loadSettings();
   }
 
-  /** What a backend was doing when it ended is over, and no event will say so. It may also have missed the first load. */
+  /**
+   * When the backend has restarted, whatever it was doing before is over, and no event says so. Besides, it
+   * may not have answered the first load.
+   */
   function followBackend(): void {
     window.zpBackend.onEvent((event) => {
       if (event.type === "state" || event.type.startsWith("backend_")) {
@@ -172,7 +176,7 @@ export function createMeetingsModel() {
     }
   }
 
-  /** A burst of lines costs one read. */
+  /** Reads the open meeting again, once for a burst of lines. */
   function reopenSoon(): void {
     clearTimeout(detailTimer);
     detailTimer = window.setTimeout(() => state.selectedId && void open(state.selectedId), DETAIL_PAUSE_MS);
@@ -191,7 +195,7 @@ export function createMeetingsModel() {
     await readPermissions();
   }
 
-  /** A failed reading leaves the last one. */
+  /** If the reading fails, the last one stays. */
   async function readPermissions(): Promise<void> {
     const answer = await window.zpDash.permStatus().catch(() => null);
     if (answer) state.permissions = answer;
@@ -207,7 +211,7 @@ export function createMeetingsModel() {
     if (state.recording) return;
     const answer = fieldsOf(await apiSend("POST", "/api/meetings/recordings/start", { source: "manual" }));
     const id = textOf(answer.meeting_id);
-    // The event that confirms it may have come first.
+    // The event that confirms the recording may have come before this answer.
     if (state.recording !== null || !id) return load();
     setRecording(id, Date.now());
     state.selectedId = id;
@@ -235,7 +239,7 @@ export function createMeetingsModel() {
     if (await titles.flush(id)) await load();
   }
 
-  /** The outcome comes as an event. */
+  /** Asks for a new summary. The outcome comes as an event. */
   async function writeSummary(id: string): Promise<void> {
     // The backend reads the notes from its database.
     if (!(await notes.flush(id))) {
@@ -258,7 +262,7 @@ export function createMeetingsModel() {
     tell("list", "summary");
   }
 
-  /** Answers the summary as the backend has stored it. */
+  /** Saves the summary, and keeps it as the backend has stored it. */
   async function saveSummary(id: string, insights: MeetingInsights): Promise<void> {
     const stored = fieldsOf(await apiSend("PUT", `${pathOf(id)}/insights`, insights)).insights;
     if (!stored) throw new Error("Could not save insights. Try again.");
@@ -273,7 +277,10 @@ export function createMeetingsModel() {
     tell("summary");
   }
 
-  /** Several names are sent one after another; the first that fails ends it, and those before it stay saved. */
+  /**
+   * Names several speakers, one after another. If one fails the rest are not sent, and those before it stay
+   * saved.
+   */
   async function nameSpeakers(id: string, names: ReadonlyMap<string, string>): Promise<void> {
     for (const [label, display_name] of names)
       await apiSend("POST", `${pathOf(id)}/speakers`, { label, display_name });
@@ -290,7 +297,7 @@ export function createMeetingsModel() {
   function takeNote(event: MeetingEvent): void {
     switch (event.type) {
       case "meeting_partial":
-        // The page was loaded in the middle of a recording.
+        // The page was loaded in the middle of a recording, and knows nothing of it yet.
         if (lastLoad === 0) void load();
         if (!state.recording) break;
         state.live[event.track === "mic" ? "mic" : "sys"] = event.text;
@@ -354,11 +361,14 @@ export function createMeetingsModel() {
     state: state as Readonly<typeof state>,
     notes,
     titles,
-    /** Draws at each change of these. A listener of several hears once of a change to all. */
+    /**
+     * Calls the listener when one of the topics has changed. If several change at once, it is called only
+     * once.
+     */
     on(topics: readonly MeetingsTopic[], listener: () => void): void {
       for (const topic of topics) listeners.set(topic, (listeners.get(topic) ?? new Set()).add(listener));
     },
-    /** After the state has changed. */
+    /** The listener is called after the state has changed. */
     onEvent: (listener: (event: MeetingEvent) => void) => void heard.add(listener),
     hear,
     load,
@@ -375,7 +385,7 @@ export function createMeetingsModel() {
     tickAction,
     nameSpeakers,
     suggestNames,
-    /** The open meeting is over, and its transcript is whole. */
+    /** Whether the open meeting is over and its transcript complete. */
     isReady: () => state.shown !== null && meetingPhase(state.shown.meeting) === "ready",
   };
 }

@@ -11,7 +11,7 @@ export interface MeetingActions {
   deleteMeeting(): void;
 }
 
-/** What can be done with a meeting. Its summary may be in the making. */
+/** The menu of what can be done with a meeting. `isWriting` means that its summary is being written. */
 export function meetingMenu(shown: MeetingDetail, isWriting: boolean, actions: MeetingActions): MenuItem[] {
   const isReady = meetingPhase(shown.meeting) === "ready";
   const others = labelledParticipants(shown);

@@ -13,7 +13,9 @@ export interface NotesView {
 }
 
 export function createNotesView({ state, notes, on }: MeetingsModel): NotesView {
-  /** The meeting whose notes are drawn. What is typed belongs to it, whatever is selected by then. */
+  /**
+   * The meeting whose notes are drawn. What is typed is saved there, even if another one is selected by then.
+   */
   let meetingId = "";
 
   const face = h("div", { class: "meeting-notes-face", click: edit });
@@ -97,9 +99,10 @@ export function createNotesView({ state, notes, on }: MeetingsModel): NotesView 
   function drawMeeting(): void {
     const id = state.shown?.meeting.id ?? "";
     const isNew = id !== meetingId;
-    // A reload leaves the typing alone.
+    // The same meeting was read again while the user types.
     if (!isNew && document.activeElement === pad) return;
-    // The blur of a pad that is hidden would save under the new meeting.
+    // Saved before `meetingId` changes. Hiding the pad blurs it, which would save the notes under the new
+    // meeting.
     if (isNew && !pad.hidden) read();
     meetingId = id;
     drawFace();

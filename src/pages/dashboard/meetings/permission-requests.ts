@@ -1,4 +1,4 @@
-/** The system's own permission panes, and what it has decided by the time the user comes back from one. */
+/** Asks for the permissions that a recording needs, and reads afterwards what the user has decided. */
 import type { MeetingsModel } from "./model.ts";
 
 const PANE_OPENS_MS = 1200;
@@ -14,6 +14,6 @@ export async function openCaptureSettings(model: MeetingsModel): Promise<void> {
   await model.readPermissions();
 }
 
-/** One that has not been read yet is neither granted nor missing. */
+/** A permission that has not been read yet is neither granted nor missing. */
 export const isGranted = (permission: string): boolean => permission === "granted";
 export const isMissing = (permission: string): boolean => !isGranted(permission) && permission !== "unknown";

@@ -10,21 +10,21 @@ import { productEvent } from "../../shared/product-events.ts";
 import { speakerColor } from "./speaker-look.ts";
 
 const SPEEDS = [1, 1.25, 1.5, 2];
-/** Less is no recording. */
+/** A shorter file holds no recording. */
 const SHORTEST_S = 0.5;
 
 export interface PlayerParts {
   turns(): readonly MeetingTurn[];
-  /** The moment that is being heard; null when nothing can be. */
+  /** Called with the moment that is being heard, or with null when nothing can be played. */
   movedTo(ms: number | null): void;
-  /** It became ready, or is no longer. */
+  /** Called when the player has become ready, or is no longer. */
   changed(): void;
 }
 
 export interface MeetingPlayer {
   element: HTMLElement;
   isReady(): boolean;
-  /** Keeps playing when the sound is still the same. */
+  /** If the sound is still the same, it keeps playing. */
   setUp(meeting: MeetingDetail): Promise<void>;
   stop(): void;
   seek(ms: number): void;
@@ -34,10 +34,10 @@ export interface MeetingPlayer {
 
 interface Loaded {
   key: string;
-  /** Older meetings have a track for each side. The first one's clock leads. */
+  /** Older meetings have a track for each side of the call. The time of the first one counts. */
   tracks: HTMLAudioElement[];
   isReady: boolean;
-  /** Since the last pause, for analytics. */
+  /** Whether it has played since the last pause, for analytics. */
   hasSounded: boolean;
 }
 
@@ -109,7 +109,10 @@ export function createPlayer({ turns, movedTo, changed }: PlayerParts): MeetingP
     follow(own);
   }
 
-  /** A player that was let go may still report one more event. */
+  /**
+   * Handles the events of the first track. A player that was replaced may still report one more, which is
+   * ignored.
+   */
   function follow(own: Loaded): void {
     const [master, ...others] = own.tracks as [HTMLAudioElement, ...HTMLAudioElement[]];
     const on = (type: string, act: () => void) =>
@@ -191,7 +194,7 @@ export function createPlayer({ turns, movedTo, changed }: PlayerParts): MeetingP
     slider.ariaValueText = `${now.textContent} of ${total.textContent}`;
   }
 
-  /** One picture for the whole line: a long call has more turns than elements would be quick. */
+  /** Draws all turns as one background image. A long call has too many of them for an element each. */
   function drawTurns(): void {
     const stops = turnStretches(turns(), (master()?.duration ?? 0) * 1000).flatMap(({ label, from, to }) => [
       `transparent ${percent(from)}`,

@@ -1,6 +1,6 @@
-/** Closer to the end than this, the reader is following the call. */
+/** A reader who is this close to the end is kept at the end when new words come. */
 const NEAR_END_PX = 60;
-/** The player covers this much of the column's foot. */
+/** The player covers this much of the column's lower end. */
 const PLAYER_PX = 80;
 
 /** Where in a meeting the user reads. It moves nothing but the meeting's own column. */
@@ -17,7 +17,7 @@ export class ReadingPlace {
     });
   }
 
-  /** Another meeting is read from its top. */
+  /** Another meeting is shown, and begins at its top. */
   reset(): void {
     this.#column.scrollTop = 0;
     this.#isFollowing = true;
@@ -27,7 +27,7 @@ export class ReadingPlace {
     if (this.#isFollowing) this.#column.scrollTop = this.#column.scrollHeight;
   }
 
-  /** Keeps the turn that is heard in sight. */
+  /** Scrolls to keep the turn in sight that is being heard. */
   follow(turn: HTMLElement): void {
     const view = this.#column.getBoundingClientRect();
     const { top, bottom } = turn.getBoundingClientRect();

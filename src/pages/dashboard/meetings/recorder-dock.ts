@@ -9,7 +9,7 @@ const FADE = 0.86;
 
 export interface RecorderDock {
   element: HTMLElement;
-  /** Somebody speaks. */
+  /** Called when somebody speaks. */
   heard(): void;
   setTime(text: string): void;
   /** The meter runs only while the dock is seen. */

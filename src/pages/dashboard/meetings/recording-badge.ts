@@ -1,7 +1,7 @@
 import type { Dashboard } from "../../shared/screen.ts";
 import type { MeetingsModel } from "./model.ts";
 
-/** The rail tells of a recording whichever screen is shown. */
+/** Marks the button of Meetings in the rail while a recording runs, on every screen. */
 export function followRecording(
   { setBadge }: Pick<Dashboard, "setBadge">,
   { state, on }: MeetingsModel,

@@ -8,16 +8,16 @@ import { type MeetingsModel, sayWhy } from "./model.ts";
 import { createRecorderDock, type RecorderDock } from "./recorder-dock.ts";
 
 export interface RecordingControlsParts {
-  /** A recording is about to begin. */
+  /** Called before a recording begins. */
   starting(): void;
-  /** Comes every second. */
+  /** Called every second. */
   tick(elapsedMs: number): void;
 }
 
 export interface RecordingControls {
-  /** Records, and then stops. */
+  /** Starts a recording, and stops one that runs. */
   button: HTMLButtonElement;
-  /** The invitation of the first page. */
+  /** The button on the page that is shown before the first meeting. */
   recordNow: HTMLButtonElement;
   dock: RecorderDock;
 }
@@ -62,7 +62,8 @@ export function createRecordingControls(
   function draw(): void {
     const { recording } = state;
     everySecond(tick, recording !== null && !recording.isStopping);
-    // A call that ends by itself leaves a button that would record anew.
+    // When a call ends by itself, the button that would have stopped it starts a new recording. A press that
+    // comes just then is dropped.
     if (!recording && button.classList.contains("is-recording")) changedLate(button);
     button.classList.toggle("is-recording", recording !== null);
     describe(button, !recording ? "Record a call" : recording.isStopping ? "Stopping" : "Stop recording");

@@ -68,7 +68,7 @@ test("notes that a page could not hand over any more are sent by the next one", 
   refuse("POST a/user-notes", "");
   await createMeetingsModel().load();
   await until(() => meetings.get("a")!.meeting.user_notes === "late");
-  // The first page is gone by then.
+  // The first model is no longer needed, and must not send its notes.
   model.notes.forget("a");
   await until(() => localStorage.getItem("tamsel_meeting_notes_unsaved") === '{"of another account":"kept"}');
 });
@@ -277,7 +277,7 @@ test("each state of a meeting shows what can be done with it", async () => {
 
   await choose("failed");
   await until(() => seen(".meeting-failure .t-empty__text").length > 0);
-  // Elsewhere than on a Mac no permission could be given.
+  // Only on a Mac would there be a permission to give.
   assert.deepEqual(seen(".meeting-failure .t-empty__text, .meeting-failure button"), [
     "Screen access was denied.",
     "Delete meeting…",

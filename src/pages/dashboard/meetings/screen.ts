@@ -31,7 +31,7 @@ import { createTranscriptView } from "./transcript-view.ts";
 
 export const createScreen: CreateScreen = (place, dashboard) => createMeetings(place, dashboard, meetings);
 
-/** What the stage shows. Nothing is known before the settings have been read. */
+/** What the stage shows. "unknown" lasts until the settings have been read. */
 type Scene = "unknown" | "setup" | "first" | "library";
 
 export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: MeetingsModel): Screen {
@@ -139,7 +139,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
 
   const isShownRecorded = () => !!state.recording && state.recording.meetingId === state.shown?.meeting.id;
 
-  /** A recording that failed has nothing to tell. */
+  /** The meeting that questions can be asked about. A recording that failed has nothing to tell. */
   function asked() {
     const meeting = sceneNow() === "library" ? state.shown?.meeting : undefined;
     return meeting && meeting.status !== "failed" ? meeting : null;
@@ -201,7 +201,7 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
     if (isShownRecorded() && tabs.current() === "transcript") reading.followEnd();
   }
 
-  /** The user's own choice of a meeting, before which unsaved changes to a summary are asked about. */
+  /** Opens the meeting that the user has chosen, after asking about unsaved changes to a summary. */
   async function choose(id: string): Promise<void> {
     if (id === state.shown?.meeting.id || (await summary.close())) await model.open(id);
   }
@@ -242,7 +242,8 @@ export function createMeetings(place: HTMLElement, dashboard: Dashboard, model: 
 
   model.on(["list", "setup", "recording"], drawFrame);
   model.on(["meeting"], drawMeeting);
-  // A dictation's pill and its words stand there too. The button over the list still ends a recording.
+  // A dictation's pill and its live words are drawn in the same place. The button over the list can still
+  // stop a recording.
   model.on(["dictation"], () => docks.classList.toggle("is-away", state.isDictating));
   model.on(["meeting", "live"], followCall);
   followRecording(dashboard, model);

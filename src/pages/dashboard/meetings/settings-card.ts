@@ -51,7 +51,7 @@ export const meetingSettings: CreateCard = () => {
   };
 };
 
-/** Only macOS has a permission to give; elsewhere there is nothing to press. */
+/** The button only shows on macOS, since other systems have no such permission. */
 function permissionRow(title: string, description: string, button: HTMLButtonElement) {
   const value = rowValue("Checking");
   button.hidden = true;

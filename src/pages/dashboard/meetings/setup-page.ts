@@ -1,4 +1,7 @@
-/** Leads through the two permissions that a recording needs. There is no way past it, and no button at its end. */
+/**
+ * Leads through the two permissions that a recording needs. It can't be skipped, and closes by itself when
+ * both are given.
+ */
 import { h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { here } from "../../shared/platform-words.ts";
@@ -32,7 +35,7 @@ const STEPS: Record<"microphone" | "screen", Step> = {
 export interface SetupPage {
   element: HTMLElement;
   isDue(): boolean;
-  /** The permissions are asked for again and again while the page is seen. */
+  /** The permissions are read again and again while the page is shown. */
   show(isShown: boolean): void;
 }
 
@@ -101,7 +104,7 @@ export function createSetupPage(model: MeetingsModel): SetupPage {
     picture.classList.toggle("is-on", isOn);
   }
 
-  /** The next poll tries again when it fails. */
+  /** Saves that the set-up is done. If that fails, the next reading of the permissions tries again. */
   async function complete(): Promise<void> {
     if (isCompleting || !isIncomplete()) return;
     isCompleting = true;
@@ -135,7 +138,7 @@ function button(label: string, act: () => Promise<void>, busyLabel = label): HTM
   return element;
 }
 
-/** The question that the system will ask, and the answer that it needs. */
+/** A picture of the question that the system will ask, with the answer that Tamsel needs. */
 function microphonePicture(): HTMLElement[] {
   return [
     h(

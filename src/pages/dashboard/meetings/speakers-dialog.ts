@@ -10,7 +10,7 @@ const INTRO =
   "Tamsel remembers each voice, so a name you set here is used in your next meetings too. Names it worked out from the invite and the conversation are already filled in.";
 
 export interface SpeakersDialog {
-  /** Does nothing while the meeting has no other voice. */
+  /** Does nothing if the user is the meeting's only voice. */
   open(): void;
 }
 
@@ -74,12 +74,12 @@ export function createSpeakersDialog(model: MeetingsModel): SpeakersDialog {
     opened.suggest.textContent = "Suggest names";
   }
 
-  /** False keeps the dialog open, with what was typed. */
+  /** Returns false when the names couldn't be saved. The dialog then stays open, with what was typed. */
   async function save(id: string, rows: readonly Row[]): Promise<boolean> {
     const names = rows.flatMap(({ participant, field }) => {
       const typed = field.value.trim();
       const { name, named } = speakerDisplay(participant);
-      // A guess that is left as it is gets confirmed by that.
+      // Saving a guessed name unchanged confirms it.
       return typed && !(named && typed === name) ? [[participant.label, typed] as const] : [];
     });
     try {
@@ -98,7 +98,7 @@ export function createSpeakersDialog(model: MeetingsModel): SpeakersDialog {
     void model.open(event.meeting_id).then(reopen);
   });
 
-  /** With the names that were found, and what the user has typed meanwhile. */
+  /** Opens the dialog again with the names that were found. What the user has typed stays. */
   function reopen(): void {
     if (!opened || opened.meetingId !== state.shown?.meeting.id) return;
     const fields = opened.api.el.querySelectorAll<HTMLInputElement>("input[data-label]");
@@ -145,7 +145,7 @@ function rowElement({ participant, field }: Row): HTMLElement {
   );
 }
 
-/** Why no names came off the screen; empty when they did, and for recordings that don't tell. */
+/** Why no names could be read from the screen. Empty if some were, and for recordings that don't tell. */
 function screenNamesExplanation({ capture, identity_observations = 0 }: MeetingDetail): string {
   if (typeof capture?.meeting_window !== "boolean" || identity_observations > 0) return "";
   return !capture.meeting_window && !capture.name_reader_attached_at_ms

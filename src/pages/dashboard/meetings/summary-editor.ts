@@ -1,6 +1,6 @@
 /**
- * The summary as one plain text to change. A text that another meeting or the end of the page interrupts waits for its
- * own meeting to come back.
+ * Edits the summary as one plain text. If the user opens another meeting or the page ends, the text waits
+ * until its own meeting is opened again.
  */
 
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
@@ -22,7 +22,7 @@ const HINT =
 
 interface Draft {
   meetingId: string;
-  /** To tell whether anything was changed. */
+  /** The text when the editor was opened, to tell whether it has changed. */
   opening: string;
   text: string;
   isSaving: boolean;
@@ -34,9 +34,9 @@ export interface SummaryEditor {
   buttons: HTMLElement;
   isOpen(): boolean;
   edit(): void;
-  /** Asks before it drops changes. False when the user stays. */
+  /** Asks before it drops changes. Resolves to false if the user keeps editing. */
   close(): Promise<boolean>;
-  /** Shows the text that waits for the meeting on screen, or none. */
+  /** Shows the unsaved text of the meeting on screen, if there is one. */
   followMeeting(): void;
   /** Drops the text of a meeting that was deleted. */
   forget(meetingId: string): void;
@@ -44,7 +44,7 @@ export interface SummaryEditor {
 
 export interface SummaryEditorParts {
   redraw(): void;
-  /** The box has gone from under the user's hands. */
+  /** The editor has closed while it had the focus. */
   closed(): void;
 }
 
@@ -125,7 +125,7 @@ export function createSummaryEditor(
   function finish(draft: Draft): void {
     forget(draft.meetingId);
     if (current !== draft) return;
-    // Whoever is already somewhere else stays there.
+    // The focus stays where it is if the user has moved it elsewhere.
     const { activeElement } = document;
     const hadFocus = [element, buttons].some((part) => part.contains(activeElement));
     show(null);
@@ -179,7 +179,7 @@ export function createSummaryEditor(
   };
 }
 
-/** A text that is as it was opened has nothing to lose. */
+/** Only a text that differs from the one at the opening is worth storing. */
 function storeDraft({ meetingId, opening, text }: Draft): void {
   const kept = text === opening ? undefined : { opening, text };
   changeStoredFields(DRAFTS_KEY, (stored) => ({ ...stored, [meetingId]: kept }));

@@ -12,13 +12,13 @@ import { createSummaryEditor, type SummaryEditor } from "./summary-editor.ts";
 
 export interface SummaryView extends Pick<SummaryEditor, "edit" | "close" | "isOpen" | "buttons" | "forget"> {
   element: HTMLElement;
-  /** Asks first where the user's own changes would be lost. */
+  /** Has a new summary written. Asks first if the user's own changes would be lost. */
   write(): Promise<void>;
 }
 
 export function createSummaryView(
   model: MeetingsModel,
-  /** The text is changed by hand, or no longer. */
+  /** Called when the user begins to edit the text, and when that ends. */
   edited: (isEdited: boolean) => void,
 ): SummaryView {
   const { state } = model;
@@ -138,13 +138,13 @@ export function createSummaryView(
     );
   }
 
-  /** The notes call people by their names, and a colour belongs to a voice. */
+  /** An action item names its owner, but the colours belong to voices. */
   function voiceOf(owner: string): string {
     const voices = Object.entries(state.shown?.speakers ?? {});
     return voices.find(([, name]) => name === owner)?.[0] ?? owner;
   }
 
-  /** Shown at once, and taken back when it can't be saved. */
+  /** Shows the tick at once, and takes it back if it can't be saved. */
   async function tick(id: string, task: string, box: HTMLElement): Promise<void> {
     const done = box.ariaChecked !== "true";
     box.ariaChecked = String(done);

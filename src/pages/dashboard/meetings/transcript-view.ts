@@ -24,7 +24,7 @@ export interface TranscriptPlayer {
 export interface TranscriptView {
   element: HTMLElement;
   turns(): readonly MeetingTurn[];
-  /** Marks the turn that is being heard. Returns its element. */
+  /** Marks the turn that is being heard, and returns its element. */
   markAt(ms: number | null): HTMLElement | null;
 }
 
@@ -49,7 +49,7 @@ export function createTranscriptView(model: MeetingsModel, player: TranscriptPla
     if (shown === drawn) return;
     const isSameMeeting = shown?.meeting.id === drawn?.meeting.id;
     if (isRenaming) {
-      // A name that is being typed stays where it is. Its end draws what came meanwhile.
+      // Nothing is drawn while a name is being typed. That happens when the typing ends.
       if (!isSameMeeting) host.querySelector("input")?.blur();
       return;
     }
@@ -74,7 +74,7 @@ export function createTranscriptView(model: MeetingsModel, player: TranscriptPla
     drawLive();
   }
 
-  /** A call of hours has its beginning on screen at once, and the rest within the next frames. */
+  /** Draws the rest of a long call, some turns in each frame. Its beginning is on screen at once. */
   function drawMore(elementAt: (turn: MeetingTurn, index: number) => HTMLElement): void {
     const from = host.childElementCount;
     if (from >= turns.length) return;
@@ -97,7 +97,7 @@ export function createTranscriptView(model: MeetingsModel, player: TranscriptPla
         class: "meeting-turn",
         style: `--speaker: ${speakerColor(mic ? YOU : label)}`,
         click(event: MouseEvent) {
-          // A click that ends a selection is no wish to be somewhere else.
+          // A click that ends a selection must not move the player.
           if (event.target === time) player.playFrom(start);
           else if (!window.getSelection()?.toString()) player.seek(start);
         },
@@ -133,7 +133,7 @@ export function createTranscriptView(model: MeetingsModel, player: TranscriptPla
     return button;
   }
 
-  /** Return on a guess that is right confirms it. */
+  /** Asks for the speaker's name. Return on a guessed name confirms it. */
   async function rename(label: string, name: string, anchor: HTMLElement, isGuess: boolean): Promise<void> {
     const id = drawn?.meeting.id;
     isRenaming = true;

@@ -1,6 +1,6 @@
 /**
- * What the user has typed and the backend has not yet taken, each text with the meeting that it was typed for. Whatever
- * is on screen by then, and whatever fails, it goes to that meeting.
+ * Texts that the user has typed and the backend has not taken yet. Each is kept with its meeting and sent
+ * there, whichever meeting is on screen by then, and again after a failure.
  */
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import { readStoredJson, writeStored } from "../../shared/page-store.ts";
@@ -12,9 +12,9 @@ export interface UnsavedParts {
   /** Where the page keeps the texts for its next load. */
   storeKey: string;
   send(meetingId: string, text: string): Promise<unknown>;
-  /** A text was typed, taken or refused. */
+  /** Called when a text was typed, taken or refused. */
   changed(meetingId: string): void;
-  /** Once for each text that could not be sent. It is tried again until it can. */
+  /** Called once for each text that could not be sent. Sending is tried again until it succeeds. */
   failed(error: unknown): void;
 }
 
@@ -27,7 +27,7 @@ interface Entry {
 
 export function createUnsaved({ storeKey, send, changed, failed }: UnsavedParts) {
   const entries = new Map<string, Entry>();
-  /** The last text that the backend took, and when. */
+  /** The last text that the backend took for each meeting, and when. */
   const taken = new Map<string, { text: string; at: number }>();
   for (const [id, text] of Object.entries(fieldsOf(readStoredJson(storeKey))))
     if (typeof text === "string") entries.set(id, { text, hasFailed: false });
@@ -51,7 +51,10 @@ export function createUnsaved({ storeKey, send, changed, failed }: UnsavedParts)
     entry.timer = window.setTimeout(() => void flush(id), ms);
   }
 
-  /** One after another, so that an older text never arrives last. */
+  /**
+   * Sends the text until the backend has the newest one. Never two at once, so that an older text can't
+   * arrive last.
+   */
   async function sendAll(id: string, entry: Entry): Promise<boolean> {
     for (;;) {
       const { text } = entry;
@@ -74,7 +77,7 @@ export function createUnsaved({ storeKey, send, changed, failed }: UnsavedParts)
     }
   }
 
-  /** Sends what is held for that meeting. Returns whether the backend has it all. */
+  /** Sends what is held for a meeting. Returns whether the backend has all of it. */
   async function flush(id: string): Promise<boolean> {
     const entry = entries.get(id);
     if (!entry) return true;
@@ -91,7 +94,7 @@ export function createUnsaved({ storeKey, send, changed, failed }: UnsavedParts)
     /** Sends it when the typing pauses. */
     type: (id: string, text: string) => sendAfter(PAUSE_MS, id, hold(id, text)),
     flush,
-    /** What a reading that began at `since` may not have seen yet. */
+    /** The text that a reading which began at `since` may not include yet. */
     textOf(id: string, since = Number.POSITIVE_INFINITY): string | undefined {
       const last = taken.get(id);
       return entries.get(id)?.text ?? (last && last.at >= since ? last.text : undefined);

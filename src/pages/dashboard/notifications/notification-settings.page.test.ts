@@ -33,7 +33,7 @@ test("the switches show only what was read, and keep their state when a change f
   control("Agent notifications").click();
   await says("Could not update notifications. Check again.");
   assert.equal(control("Agent notifications").ariaChecked, "true");
-  // It also stays when the switches are read again, as they are every two seconds.
+  // The sentence also stays when the switches are read again, which happens every two seconds.
   window.dispatchEvent(new Event("focus"));
   await new Promise((resolve) => setTimeout(resolve));
   await says("Could not update notifications. Check again.");

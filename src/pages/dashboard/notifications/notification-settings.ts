@@ -9,7 +9,10 @@ type Field = keyof NotificationSwitches;
 
 const POLL_MS = 2000;
 const UNREADABLE = "Cannot read notification settings.";
-/** On every row: a search starts the card by the first, and only then do the others come. */
+/**
+ * Every row has these words. A search first finds the card by the first row, and the others only show when
+ * the card has read its settings.
+ */
 const WORDS = "notification alert pop-up banner tone sound bell";
 
 export const agentNotificationSettings: CreateCard = () => {
@@ -42,7 +45,7 @@ export const agentNotificationSettings: CreateCard = () => {
     for (const { field, button, element } of rows) {
       button.ariaChecked = String(config?.[field] ?? false);
       button.disabled = !config;
-      // A button that is really disabled would lose the keyboard at each change.
+      // `aria-disabled` and not `disabled`, which would take the focus off the button at each change.
       button.ariaDisabled = isBusy ? "true" : null;
       element.hidden = field !== "enabled" && !config?.enabled;
     }
@@ -58,7 +61,10 @@ export const agentNotificationSettings: CreateCard = () => {
     if (!isBusy) reading ??= read();
   }
 
-  /** The readings in between leave a failed change's text, which would be gone before it is read. */
+  /**
+   * Also clears the text of a failed change. The polls leave it, or it would be gone before the user has read
+   * it.
+   */
   function readAnew(): void {
     error = "";
     refresh();
@@ -77,7 +83,7 @@ export const agentNotificationSettings: CreateCard = () => {
     if (isBusy || !config) return;
     isBusy = true;
     paint();
-    // An older read must not undo the change.
+    // The reading must end first, since its older answer would undo the change.
     await reading;
     if (config) await save(config, field);
     isBusy = false;

@@ -25,7 +25,7 @@ const OFF: RemotePairing = {
 };
 const ON: Partial<RemotePairing> = { state: "on", projectName: "shop", connected: true };
 
-/** The main process, whose status the test changes. */
+/** Plays the main process. The test changes its status. */
 function script(first: Partial<RemotePairing> = {}) {
   const main = {
     status: { ...OFF, ...first },

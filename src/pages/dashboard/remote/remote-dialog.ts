@@ -1,6 +1,6 @@
 /**
- * Turns sharing on and off, lets phones in and sends them away. The main process owns all of it: the dialog asks again
- * and again, and draws each answer whole.
+ * Turns sharing on and off, lets phones in and sends them away. The main process holds all of this state. The
+ * dialog polls it, and draws each answer as a whole.
  */
 import "./remote-dialog.css";
 import type { RemotePairing, RemoteProject, RemoteStatus } from "../../../common/contract/remote.ts";
@@ -23,9 +23,9 @@ const UNREACHABLE = "Could not reach remote access. Try again.";
 const NOT_STARTED = "The app could not start remote access. Try again.";
 
 export interface RemoteDialogParts {
-  /** The project that a start shares. */
+  /** The project that is shared when sharing starts. */
   project(): RemoteProject | null;
-  /** Hears every answer. */
+  /** Called with every answer. */
   changed(status: RemoteStatus): void;
 }
 
@@ -38,7 +38,10 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
   const error = h("p", { class: "remote-error", role: "alert" });
 
   let latest: RemotePairing | null = null;
-  /** While the user's own request is under way, an older answer must not be drawn over its result. */
+  /**
+   * Whether a request of the user's is under way. No poll runs then, since its older answer would be drawn
+   * over the result.
+   */
   let isAsking = false;
   let link = "";
   let pageQr = "";
@@ -67,7 +70,7 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
 
   async function open(): Promise<void> {
     await read(zpRemote.pairing);
-    // Whoever has closed it at once pressed the phone by mistake.
+    // A user who closes the dialog at once has opened it by mistake.
     if (latest?.state === "off" && !isClosed) await startSharing();
     mainAction(api)?.focus({ preventScroll: true });
   }
@@ -81,13 +84,16 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
     }
   }
 
-  /** The status alone has none, as when sharing was still starting as the dialog opened. */
+  /**
+   * Whether the code for pairing is missing. Polls don't bring it, such as when sharing was still starting as
+   * the dialog opened.
+   */
   function lacksCode({ state, mode, pairingAvailable, ...answer }: RemotePairing): boolean {
     if (state !== "on") return false;
     return mode === "relay" ? !pageQr && !answer.pageQr : pairingAvailable && !link && !answer.url;
   }
 
-  /** For a button's `act`: the dialog stays open. */
+  /** For a button's `act`. Returns false, so that the dialog stays open. */
   async function ask(button: HTMLElement, request: () => Promise<RemotePairing>): Promise<false> {
     isAsking = true;
     await busy(button, () => read(request));
@@ -158,7 +164,7 @@ export function openRemoteDialog({ project, changed }: RemoteDialogParts): void 
     start.hidden = state !== "off";
     retry.hidden = state !== "error";
     done.classList.toggle("t-btn--primary", start.hidden && retry.hidden && !(isOn && pending.length > 0));
-    // Return lets the phone in, unless the user has gone to another button meanwhile.
+    // The button that lets the phone in gets the focus, unless the user has moved to another button.
     const { activeElement } = document;
     const isFree = activeElement === document.body || activeElement === api.el || activeElement === done;
     if (cards.dataset.showing !== wereAsking && isFree) mainAction(api)?.focus({ preventScroll: true });
@@ -189,7 +195,10 @@ function leadOf(lead: ReturnType<typeof stateLine>["lead"]): Node[] {
   return lead === "dot" ? [h("span", { class: "t-dot t-dot--live" })] : [];
 }
 
-/** What Return should press: letting a phone in, else the way on. */
+/**
+ * The button that gets the focus, so that Return presses it: the one that lets a phone in, or else the
+ * primary one.
+ */
 function mainAction({ el, buttons }: DialogApi): HTMLElement | undefined {
   const allow = el.querySelector<HTMLElement>(".remote-card .t-btn--primary");
   return allow ?? buttons.find((button) => !button.hidden && button.matches(".t-btn--primary"));

@@ -7,7 +7,7 @@ export interface SetupParts {
   page: string;
   pageQr: string;
   account: string;
-  /** Whether a phone is connected already. Then the steps are folded away. */
+  /** Whether a phone is connected already. The steps are then folded away. */
   hasPhones: boolean;
   copy(button: HTMLElement, page: string): unknown;
 }

@@ -23,7 +23,10 @@ import { fullMoment, inText, isFinished, momentIn, statusWords, whenText } from 
 
 const LATE_MS = 2000;
 
-/** The schedules that were removed here and can still be had back, for every card of the same one. */
+/**
+ * The schedules that were removed by a card and can still be restored. All cards of the same schedule show
+ * this.
+ */
 const removals = ownState(() => ({ held: new Set<string>() }));
 
 let isFollowing = false;
@@ -146,7 +149,7 @@ async function discard({ id }: Schedule, control: HTMLElement): Promise<void> {
   if (!(await act({ op: "discard", id }, control))) return;
   removals.held.add(id);
   tellSchedulesChanged();
-  // A schedule that is still there by then could not be deleted.
+  // A schedule that still exists by then couldn't be deleted, and shows again.
   setTimeout(() => {
     if (removals.held.delete(id)) void refreshSchedules();
   }, UNDO_MS + LATE_MS);

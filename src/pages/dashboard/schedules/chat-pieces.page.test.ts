@@ -191,7 +191,8 @@ test("a message is repeated from its own row, and the chat shows that it is", as
   await person.press("Escape");
   await until(() => /^Repeat at 08:00 - Paused/.test(texts(".agent-repeats")[0]!));
 
-  // A run in the background has turned it off. A notice leads here, and nothing else says why.
+  // A failed run in the background has paused the repeat. A notice leads here, and the reason is shown
+  // nowhere else.
   const error = "Not sent: the chat moved to another agent or login. Send a message there first.";
   repeats = [{ ...repeats[0]!, enabled: false, lastRun: { status: "failed", at: 1, error } }];
   bridge.tell("a", { kind: "repeat-changed" });

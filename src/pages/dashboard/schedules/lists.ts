@@ -30,7 +30,7 @@ import {
 
 type Status = ScheduleRun["status"];
 
-/** The statuses that ask for the user, as the main process counts them. */
+/** The statuses of runs that need the user, as the main process counts them. */
 const ATTENTION: Status[] = ["missed", "needs-you", "failed", "interrupted"];
 
 export function scheduleLists(schedules: Schedule[]): HTMLElement[] {
@@ -42,7 +42,7 @@ export function scheduleLists(schedules: Schedule[]): HTMLElement[] {
   const finished = schedules
     .filter(isFinished)
     .sort((one, other) => (other.runs[0]?.at ?? 0) - (one.runs[0]?.at ?? 0));
-  // One without a next time is on its only run, and has no switch.
+  // A schedule without a next time is running its only run, and can't be turned off.
   const on = coming.filter(({ enabled, nextAt }) => enabled || nextAt === null).length;
   const paused = coming.length - on;
   return [
@@ -56,7 +56,7 @@ export function scheduleLists(schedules: Schedule[]): HTMLElement[] {
   ];
 }
 
-/** Those that won't run by themselves come last, the newest first. */
+/** Schedules that won't run by themselves come last, the newest of them first. */
 function byNextRun(one: Schedule, other: Schedule): number {
   const due = ({ enabled, nextAt }: Schedule) => (enabled && nextAt ? nextAt : Number.MAX_SAFE_INTEGER);
   return due(one) - due(other) || other.createdAt - one.createdAt;
@@ -97,7 +97,7 @@ const TOLD: Partial<Record<Status, { icon: IconName; ending: string; line(run: S
   },
 };
 
-/** The newest run of each schedule that the user hasn't looked at. */
+/** The newest run of each schedule that needs the user and that they haven't looked at. */
 function attentionRows(schedules: Schedule[]): HTMLElement[] {
   return schedules.flatMap((schedule) => {
     const run = schedule.runs.find(({ status, seen }) => !seen && ATTENTION.includes(status));

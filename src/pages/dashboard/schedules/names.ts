@@ -10,7 +10,7 @@ import { answerOf } from "../../shared/main-answers.ts";
 import { choiceFor, ownState, state } from "../agents/index.ts";
 
 export const known = ownState(() => ({
-  /** The Default project's folder, when no listed project tells it. */
+  /** The Default project's folder, used while no listed project names it. */
   defaultPath: "",
   accounts: [] as ConnectorConnection[],
   /** False until the connected apps have been read once. */
@@ -22,11 +22,11 @@ const isDefault = ({ id, isDefault }: { id: string; isDefault?: boolean }) =>
 
 export const defaultPath = (): string => state.spaces.find(isDefault)?.path || known.defaultPath;
 
-/** The Default project aside. */
+/** All projects but the Default project. */
 export const otherProjects = () =>
   state.spaces.filter((space) => !isDefault(space) && space.path && !samePath(space.path, defaultPath()));
 
-/** Of the project that the Agents view has open. */
+/** The folder of the project that the Agents view has open. */
 export const openProjectPath = (): string =>
   state.spaces.find(({ id }) => id === state.activeSpaceId)?.path ?? "";
 
@@ -44,13 +44,16 @@ export async function findDefaultPath(): Promise<void> {
   if (answer.ok) known.defaultPath = answer.path;
 }
 
-/** Empty for a schedule that continues a chat, which has a level of its own. */
+/** A schedule's approval level. Empty for one that continues a chat, since that chat has its own. */
 export const levelLabel = ({ target, template }: Schedule): string =>
   target === "new-chat" ? LABELS[template.approvalLevel] : "";
 
 export const modelLabel = (choiceId: string): string => choiceFor(choiceId)?.label || labelFromId(choiceId);
 
-/** "claude:claude-opus-4-1[1m]" reads "Opus 4.1 (1M)" while no list names it. */
+/**
+ * A model's name, made from its id while no list names it: "claude:claude-opus-4-1[1m]" becomes "Opus 4.1
+ * (1M)".
+ */
 export function labelFromId(choiceId: string): string {
   const [cli = "", ...rest] = choiceId.split(":");
   const raw = rest.join(":") || cli;

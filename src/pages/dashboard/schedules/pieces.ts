@@ -23,7 +23,7 @@ export type Action =
 export interface Target {
   schedule?: Schedule | undefined;
   run?: ScheduleRun | undefined;
-  /** What a starter fills in. */
+  /** The instruction of a starter, which the form begins with. */
   prompt?: string;
 }
 
@@ -118,7 +118,7 @@ export function chip(status: ScheduleRun["status"], more = ""): HTMLElement {
   );
 }
 
-/** A row that opens its schedule wherever it is pressed beside its own controls. */
+/** A row that opens its schedule when it is pressed anywhere but on its own controls. */
 export function listRow(schedule: Schedule, className: string, ...children: (Node | false | undefined)[]) {
   return h("div", { class: `scheduler-row ${className}`, ...actionProps("open", { schedule }) }, ...children);
 }

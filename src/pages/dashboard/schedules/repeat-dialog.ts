@@ -96,7 +96,7 @@ export function openRepeatDialog(address: ChatAddress, messageId: string): void 
       button.disabled = isBusy || (isRunning() && button.dataset.action === "run");
   }
 
-  /** Null after a failure, which it has shown. */
+  /** Sends a command. Answers null if it failed, after showing why. */
   async function ask(command: RepeatCommand, button: HTMLElement): Promise<ChatRepeats | null> {
     setText(problem, "");
     isBusy = true;

@@ -27,7 +27,7 @@ interface Read extends ChatRepeats {
   readAt: number;
 }
 
-/** A chat's repeats may have changed on screen. */
+/** The topic for parts that draw a chat's repeats. */
 export const REPEATS = Symbol("repeats");
 
 /** What the main process has answered, by chat id. */
@@ -39,7 +39,7 @@ const answers = ownState(() => ({
 export const repeatsOf = (chatId: string | null | undefined): Repeat[] =>
   answers.read.get(chatId ?? "")?.repeats ?? [];
 
-/** The answer is the chat's new list. Fails with a sentence for the user. */
+/** Returns the chat's new list of repeats. Throws an error whose message is for the user. */
 export async function callRepeat(address: ChatAddress, command: RepeatCommand): Promise<ChatRepeats> {
   const answer = await answerOf<Answer<ChatRepeats>>(
     window.zpAgent.chatRepeat({ repoPath: address.repoPath, chatId: address.chatId, ...command }),
@@ -50,7 +50,7 @@ export async function callRepeat(address: ChatAddress, command: RepeatCommand): 
   return answer;
 }
 
-/** One question at a time for each chat. A recent answer is used again, unless something has changed. */
+/** Reads a chat's repeats, never twice at once. A recent answer is used again, unless `fresh` is set. */
 export function readRepeats(address: ChatAddress, { fresh = false } = {}): Promise<ChatRepeats> {
   const { chatId } = address;
   const read = answers.read.get(chatId);
@@ -59,14 +59,14 @@ export function readRepeats(address: ChatAddress, { fresh = false } = {}): Promi
   answers.asked.set(chatId, asked);
   return asked
     .catch((error) => {
-      // A failed read is not tried again at every drawing.
+      // Stored as an empty answer, so that not every drawing tries again.
       answers.read.set(chatId, { repeats: [], accounts: [], readAt: Date.now() });
       throw error;
     })
     .finally(() => answers.asked.delete(chatId));
 }
 
-/** With what the last run says of itself, until the user has answered that by going on. */
+/** How a repeat stands. If it is paused, this includes why its last run failed. */
 export function repeatStatus(repeat: Repeat): string {
   return [repeatState(repeat), !repeat.enabled && repeat.lastRun?.error].filter(Boolean).join(". ");
 }

@@ -16,7 +16,7 @@ export function scheduleCard({ scheduleId }: Pick<ScheduleMessage, "scheduleId">
   return card;
 }
 
-/** Over the instruction of a scheduled run: which schedule sent it, and when. */
+/** The line over the instruction of a scheduled run: which schedule sent it, and when. */
 export function runLine({ scheduleId, scheduleName, at }: UserMessage): HTMLElement {
   days.timer ||= window.setInterval(followDays, TICK_MS);
   return h(
@@ -41,7 +41,7 @@ export function runLine({ scheduleId, scheduleName, at }: UserMessage): HTMLElem
 
 const timeText = (at: number) => `${DOT}${dayWord(at)}, ${clockTime(at)}`;
 
-/** A schedule's chat may stay on screen for days, and yesterday's run must not say "Today". */
+/** Writes the days anew. A chat may stay on screen for days, and yesterday's run must not say "Today". */
 function followDays(): void {
   for (const time of document.querySelectorAll<HTMLElement>(".agent-run-line [data-at]"))
     setText(time, timeText(Number(time.dataset.at)));

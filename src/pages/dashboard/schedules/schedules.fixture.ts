@@ -41,7 +41,7 @@ export const schedule = (id: string, more: Partial<Schedule> = {}): Schedule => 
   ...more,
 });
 
-/** Ran two hours ago, or at midnight when that was yesterday. */
+/** A run from two hours ago, or from midnight if that was yesterday. */
 export const run = (status: ScheduleRun["status"], more: Partial<ScheduleRun> = {}): ScheduleRun => {
   const at = Math.max(Date.now() - 2 * HOUR, new Date().setHours(0, 0, 0, 0));
   return {
@@ -57,7 +57,7 @@ export const run = (status: ScheduleRun["status"], more: Partial<ScheduleRun> = 
   };
 };
 
-/** What the main process would do with each call, as far as the page can tell. */
+/** Plays the main process: it keeps the schedules and changes them at each call. */
 export function keepSchedules(schedules: Schedule[]) {
   const kept = { schedules, attention: 0, refusal: "" };
   bridge.answer("call", (call) => {

@@ -11,7 +11,7 @@ import type { Dashboard } from "../../shared/screen.ts";
 import { ownState, showScreen } from "../agents/index.ts";
 
 const NOTE_MS = 6000;
-/** What may hold the sentence of a change that was refused. */
+/** The elements in which the reason for a refused change can be shown. */
 const NOTE_PLACES = ".schedule-card, .scheduler-row, .t-set-row, .scheduler-head";
 
 type Answered = Answer<{ schedules: Schedule[]; attention: number }>;
@@ -20,7 +20,7 @@ export const scheduler = ownState(() => ({
   schedules: [] as Schedule[],
   /** How many schedules and runs wait for the user. */
   attention: 0,
-  /** An answer has come, good or bad. */
+  /** Whether the main process has answered, with schedules or with an error. */
   isLoaded: false,
   /** Why the last read failed. */
   error: "",
@@ -29,7 +29,7 @@ export const scheduler = ownState(() => ({
   detailId: "",
 }));
 
-/** The proposals whose instruction the user has seen whole. */
+/** The proposals whose instruction the user has seen to its end. */
 const proposals = ownState(() => ({ read: new Set<string>() }));
 
 const listeners = new Set<() => void>();
@@ -37,7 +37,10 @@ const listeners = new Set<() => void>();
 export const scheduleOf = (id: string): Schedule | undefined =>
   scheduler.schedules.find((schedule) => schedule.id === id);
 
-/** Holds a proposal's buttons back until its instruction was seen, since it will run with nobody watching. */
+/**
+ * Disables a proposal's buttons until its instruction has been seen to the end, since it will run with nobody
+ * watching.
+ */
 export function onceRead(
   { id, prompt }: Schedule,
   text: HTMLElement,
@@ -49,7 +52,7 @@ export function onceRead(
   return readFirst(text, buttons, { read, key: `${id} ${prompt}`, onRead: tellSchedulesChanged });
 }
 
-/** The listener draws what it shows, for as long as the page lives. */
+/** The listener is called after each change, for as long as the page lives. */
 export function onSchedulesChange(listener: () => void): void {
   listeners.add(listener);
 }
@@ -75,7 +78,10 @@ export async function refreshSchedules(): Promise<void> {
   tellSchedulesChanged();
 }
 
-/** One change for a click. A refusal shows beside the control, and is answered as false. */
+/**
+ * Makes one change for a click. If it is refused, the reason is shown beside the control, and the answer is
+ * false.
+ */
 export async function act(payload: SchedulerCall, control: HTMLElement | null): Promise<boolean> {
   const calling = callScheduler(payload);
   const answer = control?.matches(".t-btn")

@@ -225,7 +225,7 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   await person.click(seen(".t-menu:not(.is-closing) .t-menu__item")[0]!);
   await until(() => seen('[aria-label="Approvals: Ask for approval"]').length > 0);
 
-  // Today's has passed.
+  // Midnight has passed today, so the next run is tomorrow.
   (seen("input[type=time]")[0] as HTMLInputElement).value = "00:00";
   await person.click(control("Once"));
   assert.equal(seen("input[type=date]").length, 1);
@@ -233,7 +233,7 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   await person.click(control("Weekly"));
   assert.equal(control("Day: Monday").checkVisibility(), true);
 
-  // What is half filled in is still there after Escape.
+  // Escape closes the form, and what was filled in so far is kept.
   await person.press("Escape");
   await until(() => seen(".t-dialog").length === 0);
   await person.click(control("New schedule"));

@@ -94,7 +94,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     if (action === "back") return show("");
     const schedule = scheduleOf(id);
     if (!schedule) return;
-    // A proposal is turned on where its instruction can be read.
+    // A proposal can only be turned on on its own page, where its instruction can be read.
     const isUnread = schedule.awaitingOk && scheduler.detailId !== id;
     if (action === "open" || action === "review" || (action === "toggle" && isUnread)) return show(id);
     if (action === "edit") return openScheduleSheet(schedule);
@@ -148,7 +148,9 @@ export const createScreen: CreateScreen = (place, dashboard) => {
   }
 };
 
-/** What looks as before stays, so that a press that is under way and a selected text are not cut off. */
+/**
+ * Replaces only the elements that look different, so that a press or a selection in the others isn't cut off.
+ */
 function fill(body: HTMLElement, next: HTMLElement[]): void {
   const focused = keyOf(document.activeElement);
   const before = [...body.children];

@@ -8,9 +8,12 @@ import { appName, known, readApps } from "./names.ts";
 export interface AppFields {
   element: HTMLElement;
   chosen(): string[];
-  /** Undefined while they are the project's. */
+  /** The apps that the user has chosen, or undefined while those of the project are used. */
   chosenByUser(): string[] | undefined;
-  /** Until the user has chosen apps, those that the project uses are chosen. */
+  /**
+   * Called when a project was chosen. Until the user has chosen apps themselves, those of the project are
+   * ticked.
+   */
   follow(repoPath: string): Promise<void>;
 }
 

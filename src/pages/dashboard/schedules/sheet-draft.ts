@@ -1,4 +1,7 @@
-/** What the schedule's form begins with. A new schedule is kept until it is made, also when the app ends. */
+/**
+ * What the schedule's form begins with. The text of a new schedule is kept until the schedule is made, also
+ * when the app ends.
+ */
 import type { ApprovalLevel } from "../../../common/contract/records/clis.ts";
 import type { Schedule, ScheduleTime } from "../../../common/contract/schedules.ts";
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
@@ -9,7 +12,7 @@ import type { Starter } from "./starters.ts";
 const KEY = "tamsel_schedules_unsaved";
 const PLAIN = "new";
 
-/** Undefined is what the user has not chosen. */
+/** The fields of the form. A field that the user hasn't chosen is undefined. */
 export interface FilledIn {
   prompt: string;
   name: string;
@@ -39,7 +42,7 @@ export function filledIn(edited: Schedule | undefined, starter: Starter | undefi
   };
 }
 
-/** Keeps nothing while the user has written nothing. */
+/** Keeps the form's fields, but only once the user has written something. */
 export function keepDraft(starter: Starter | undefined, form: FilledIn | null): void {
   const isWritten = form && (form.name || form.prompt !== (starter?.prompt ?? ""));
   const draft = isWritten ? form : undefined;

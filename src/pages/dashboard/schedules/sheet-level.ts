@@ -1,4 +1,4 @@
-/** How the runs' actions are approved, in the schedule's form. */
+/** The field for the approval level, in the schedule's form. */
 import type { ApprovalLevel } from "../../../common/contract/records/clis.ts";
 import type { Schedule } from "../../../common/contract/schedules.ts";
 import { LABELS, levelObjection, levelsFor } from "../../../common/rules/approvals/agent-approvals.ts";
@@ -31,7 +31,7 @@ export function createLevelField(
     }));
   }
 
-  /** Why the chosen agent can't work at it. */
+  /** Why the chosen agent can't work at the chosen level, or "". */
   function objection(): string {
     const isReading = edited?.template.mode === "planner";
     return isChat || isReading ? "" : levelObjection(cliOf(choiceId()), approvalLevel);

@@ -8,7 +8,7 @@ export interface Popup {
   showValue(value: string): void;
 }
 
-/** A button that shows the chosen one of its menu's items. */
+/** A button that opens a menu, and shows the item chosen there. */
 export function popup(label: string, analyticsId: string, items: () => MenuItem[]): Popup {
   const value = h("span", {});
   const element: HTMLButtonElement = h(
@@ -38,7 +38,9 @@ export function popup(label: string, analyticsId: string, items: () => MenuItem[
   };
 }
 
-/** A label around a button would press it, so a popup names itself. */
+/**
+ * A control with its label. A `label` element around a button would press it, so a popup button gets a `div`.
+ */
 export function field(label: string, ...controls: HTMLElement[]): HTMLElement {
   const tag = controls[0] instanceof HTMLButtonElement ? "div" : "label";
   return h(tag, {}, h("span", { class: "t-label" }, label), ...controls);

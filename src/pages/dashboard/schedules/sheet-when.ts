@@ -21,10 +21,10 @@ const FREQUENCIES: { value: Frequency; label: string }[] = [
 
 export interface WhenFields {
   elements: HTMLElement[];
-  /** Null when no time can be made of them. */
+  /** The chosen time, or null if the fields don't hold a valid one. */
   read(): ScheduleTime | null;
   draw(): void;
-  /** Stands where the next run is named, until that changes. */
+  /** Shows an error in the place of the next run, until that changes. */
   sayError(text: string): void;
 }
 
@@ -73,7 +73,7 @@ export function createWhenFields(when: ScheduleTime | undefined, changed: () => 
     return { frequency, time: time.value, timezone, weekday: frequency === "weekly" ? weekday : 0 };
   }
 
-  /** On the clock of the schedule's own zone, like the time in the form. */
+  /** Shows the next run on the clock of the schedule's own time zone, as the form's time is. */
   function showNext(rule: ScheduleTime | null): void {
     if (!rule) {
       say("");

@@ -1,4 +1,6 @@
-/** What an empty Scheduler offers to begin with. Each opens the sheet with what its own words say. */
+/**
+ * The examples that an empty Scheduler offers. Each opens the form with its instruction and time filled in.
+ */
 import type { ScheduleTime } from "../../../common/contract/schedules.ts";
 import { ownZone } from "./words.ts";
 
@@ -18,7 +20,7 @@ export const STARTERS: Starter[] = [
     name: "tests",
     label: "Run tests tonight",
     prompt: "Run the full test suite and tell me what failed and why.",
-    // Late in the evening, "tonight" is soon.
+    // Late in the evening, "tonight" means in an hour.
     when: (now) => ({
       frequency: "once",
       at: Math.max(new Date(now).setHours(TONIGHT, 0, 0, 0), now + HOUR_MS),

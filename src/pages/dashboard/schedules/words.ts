@@ -7,10 +7,10 @@ import { clockTime } from "../../shared/formats.ts";
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
-/** Between the parts of a line. */
+/** Stands between the parts of a line. */
 export const DOT = " · ";
 
-/** Alike for all times of a day, and for no others. */
+/** A text that is the same for all moments of one day. */
 const dayKey = dateForm({}, "en-CA");
 const weekdayOf = dateForm({ weekday: "short" });
 /** "Tue, Oct 7" */
@@ -101,10 +101,10 @@ export function statusWords(status: ScheduleRun["status"]): StatusWords {
   return Object.hasOwn(STATUSES, status) ? STATUSES[status] : { word: status, icon: "info", tone: "" };
 }
 
-/** A run that stands at a card goes on once that is answered. */
+/** A run that waits for the user's answer to a card goes on afterwards. */
 export const isUnderWay = (run: ScheduleRun | undefined): boolean =>
   run?.status === "running" || run?.asksUser === true;
 
-/** It has had its one run, and has no other unless it is edited. */
+/** Whether a schedule that runs once has done so. It has no other run unless it is edited. */
 export const isFinished = ({ when, nextAt, runs }: Schedule): boolean =>
   when.frequency === "once" && nextAt === null && !isUnderWay(runs[0]);

@@ -11,7 +11,10 @@ import { SECTIONS } from "./sections.ts";
 
 const bridge = new ScriptedBridge();
 
-/** The real sections with the test's cards: one in each section named, which notes what it is told. */
+/**
+ * Opens Settings with the real sections, but with one test card in each section of `ids`. It notes what it is
+ * told.
+ */
 function open(ids: string[], more: CreateCard[] = []) {
   const told: string[] = [];
   const card = (id: string) => () => ({

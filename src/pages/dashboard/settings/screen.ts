@@ -57,12 +57,12 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
   );
   place.append(root);
 
-  /** The section that comes back after a search, and when the screen is shown without a tab. */
+  /** The section that is shown after a search, and when the screen is opened without a tab. */
   let current: BuiltSection | undefined;
   let shownCards: SettingsCard[] = [];
   let units: Unit[] = [];
   const isSearching = () => root.classList.contains("is-searching");
-  // Cards fill and redraw themselves while they stand in the results.
+  // Cards redraw themselves while they are search results. The search then runs again.
   const changes = new MutationObserver(() => beginSearch());
 
   function showSettingsSection(id = current?.section.id): void {
@@ -74,7 +74,7 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
     title.textContent = current.section.name;
     content.scrollTop = 0;
     productEvent("settings_section_viewed", { section: current.section.id });
-    // Opening the open section again has its cards read anew.
+    // When the open section is opened again, its cards read their values anew.
     showCards(current.cards, current.cards);
   }
 
@@ -86,7 +86,7 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
 
   function onQuery(query: string): void {
     if (wordsOf(query).length === 0) {
-      // A blank stays in the field, since a word may follow it.
+      // A blank alone is no query yet, but stays in the field, since a word may follow.
       showSettingsSection();
       search.input.value = query;
       return;
@@ -116,7 +116,8 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
     subtitle.textContent = resultSentence(hits.length, query);
     nothingFound.textContent = `No settings match "${query}"`;
     const found = offered().flatMap(({ cards }) => cards);
-    // A card stays started until the search ends. One whose reading changes its words would otherwise come and go.
+    // Cards that have been started stay so until the search ends. Otherwise a card whose reading changes its
+    // words would come and go.
     showCards(
       found.filter((card) => shownCards.includes(card) || hits.some((hit) => card.element.contains(hit))),
     );
@@ -136,7 +137,7 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
   function jumpToResult(id: string): void {
     const first = panels.querySelector<HTMLElement>(`#settings-${id} .is-search-hit`);
     showSettingsSection(id);
-    // The button that was pressed is gone, and the keyboard goes on from the row.
+    // The pressed button is gone, so the focus goes to the row that it led to.
     (first?.querySelector<HTMLElement>("button:enabled, input:enabled") ?? current?.tab)?.focus({
       preventScroll: true,
     });
@@ -166,7 +167,7 @@ export function createSettings(table: Section[], place: HTMLElement, dashboard: 
     show({ tab, entered }) {
       window.addEventListener("keydown", onKey);
       showSettingsSection(tab);
-      // What had the keyboard went with the screen before this one, and letters would go nowhere.
+      // What had the focus went away with the last screen. Without a new focus, typed letters would be lost.
       if (entered && !dialog.isOpen()) search.input.focus();
     },
     hide() {

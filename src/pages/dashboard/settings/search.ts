@@ -1,7 +1,9 @@
 /** The search of Settings filters the real rows where they stand, so every result is a live control. */
 
 const HIGHLIGHT = "settings-search";
-/** One letter matches nearly every row. What follows so many results is laid out only when it comes into sight. */
+/**
+ * One letter matches nearly every row. Results after this many are only laid out when they come into sight.
+ */
 const FIRST_RESULTS = 8;
 
 export function wordsOf(query: string): string[] {
@@ -14,11 +16,13 @@ export interface Unit {
   card: HTMLElement;
   panel: HTMLElement;
   section: string;
-  /** The page would draw it, if no search ran. */
+  /** Whether it is visible when no search runs. */
   isOffered: boolean;
 }
 
-/** The panels must be shown. This restyles all of them, so it is done when they change and not for every key. */
+/**
+ * The panels must be visible. Since this restyles all of them, it runs when they change and not at every key.
+ */
 export function listUnits(sections: { name: string; panel: HTMLElement }[]): Unit[] {
   for (const { panel } of sections)
     for (const miss of panel.querySelectorAll(".is-search-miss")) miss.classList.remove("is-search-miss");
@@ -37,7 +41,7 @@ export function listUnits(sections: { name: string; panel: HTMLElement }[]): Uni
 
 /** Hides what does not match, and returns what does. */
 export function markResults(units: Unit[], words: string[]): HTMLElement[] {
-  // Whatever is being used stays, even when that changes its words.
+  // The row that has the focus stays, even if its words no longer match after a change.
   const inUse = document.activeElement?.closest(".is-search-hit");
   const found = units.filter(({ element, section, isOffered }) => {
     const texts = [...textsOf(element).map(({ data }) => data), element.dataset.search, section];
@@ -54,7 +58,7 @@ export function markResults(units: Unit[], words: string[]): HTMLElement[] {
   }
   const hits = found.map(({ element }) => element);
   const ranges = hits.flatMap(textsOf).flatMap((text) => rangesIn(text, words));
-  // Ranges and no markup, because the cards rewrite their texts at any time.
+  // Highlighted as ranges and not by markup, because the cards may rewrite their texts at any time.
   CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges));
   return hits;
 }
@@ -85,19 +89,20 @@ function unitsOf(card: HTMLElement): HTMLElement[] {
   return rows.length > 0 ? rows : [card];
 }
 
-/** The texts to search: a row's title and description, or all that a card does not hide. */
+/** The texts to search: a row's title and description, or all visible texts of a card without rows. */
 function textsOf(unit: HTMLElement): Text[] {
   const scope = unit.matches(".settings-row") ? unit.querySelector(".t-set-row__text")! : unit;
   const walker = document.createTreeWalker(scope, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   while (walker.nextNode()) texts.push(walker.currentNode as Text);
-  // The unit's panel may be hidden for having had no result.
+  // Only `hidden` inside the unit counts: the panel around it may be hidden since the last search found
+  // nothing there.
   return texts.filter((text) => !scope.contains(text.parentElement!.closest("[hidden]")));
 }
 
 function rangesIn(text: Text, words: string[]): Range[] {
   const lower = text.data.toLowerCase();
-  // A few letters grow in lower case, and then no place would be right.
+  // A few letters become longer in lower case. Then the positions wouldn't fit the text.
   if (lower.length !== text.length) return [];
   return words.flatMap((word) => {
     const ranges: Range[] = [];

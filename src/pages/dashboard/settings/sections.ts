@@ -30,7 +30,7 @@ export interface Section {
   cards: CreateCard[];
 }
 
-/** In the order of the list. The first is opened in place of one that is unknown or not offered. */
+/** In the order of the list. The first one opens when the wanted one is unknown or not offered. */
 export const SECTIONS: Section[] = [
   {
     id: "general",
@@ -61,7 +61,7 @@ export const SECTIONS: Section[] = [
     id: "dictation",
     name: "Dictation",
     group: "Features",
-    // A Mac that can't dictate is told why.
+    // A Mac that can't dictate still has the section, which says why.
     isOffered: (on) => on?.dictationOffered !== false || onMac(),
     cards: [dictation],
   },

@@ -59,13 +59,13 @@ export async function openDashboard({ platform = "linux", features, prepare }: S
   return before;
 }
 
-/** What is in sight. */
+/** The elements that are visible. */
 export const seen = (selector: string) =>
   [...document.querySelectorAll<HTMLElement>(selector)].filter((one) => one.checkVisibility());
 export const texts = (selector: string) => seen(selector).map((one) => one.textContent);
 export const toast = () => document.getElementById("toast")?.textContent;
 
-/** The control in sight that is called so, by its label or its text. */
+/** The visible control with this label or text. */
 export function control<Kind extends HTMLElement = HTMLButtonElement>(name: string, scope = "body"): Kind {
   const found = seen(`${scope} :is(button, input, textarea, [role=slider])`).find(
     (one) => (one.ariaLabel ?? one.textContent) === name,

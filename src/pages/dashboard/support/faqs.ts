@@ -14,7 +14,7 @@ const COUNTED_TOPICS = ["Agents", "Dictation", "Meetings", "Account", "General"]
 const SEARCH_SETTLES_MS = 350;
 const LONGEST_QUERY = 48;
 
-/** Without an account service, nobody reads a ticket, nor whether an answer was helpful. */
+/** Without an account service there is no team that reads tickets, or whether an answer was helpful. */
 const hasTeam = () => !window.zpDash.cloudIsLocal;
 const topicOf = (entry: FaqEntry) => entry.cat?.trim() ?? "";
 
@@ -110,7 +110,7 @@ export function createFaqs(has: { meetings(): boolean; dictation(): boolean }): 
 
   function foldingRow(entry: FaqEntry): HTMLElement {
     function click(): void {
-      // The row's own state changes after the click.
+      // The row opens or closes only after this click, so its state here is still the old one.
       open = fold.open ? undefined : entry;
       const article_category = COUNTED_TOPICS.includes(topicOf(entry))
         ? topicOf(entry).toLowerCase()

@@ -15,7 +15,7 @@ type Tab = "issues" | "tickets";
 const OFFER = "Open a ticket and a person on our team will reply, usually within a few hours.";
 
 export const createScreen: CreateScreen = (place, dashboard) => {
-  // Without an account service, nobody is there to read a ticket.
+  // Without an account service there is no team that reads tickets.
   const hasTeam = !window.zpDash.cloudIsLocal;
   let tab: Tab = "issues";
   let isWriting = false;
@@ -73,7 +73,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     isWriting = false;
     draw();
     tabs.set(tab, true);
-    // The button that was pressed is gone.
+    // The button that was pressed is gone, so the focus goes to the tab.
     if (wasWriting) tabs.el.querySelector<HTMLElement>("[aria-checked=true]")?.focus();
   }
 

@@ -29,7 +29,7 @@ type Image = NonNullable<NewTicket["attachment"]>;
 export interface TicketFormOwner {
   hasDictation(): boolean;
   leave(): void;
-  /** The cloud has said that today's tickets are used up. */
+  /** Called when the cloud service has refused a ticket because today's are used up. */
   capped(): void;
   sent(answer: { ticket: SupportTicket | null; remainingToday: number | null }): void;
 }
@@ -142,7 +142,7 @@ function imageField(): { element: HTMLElement; picked(): Image | null; drop(): v
 
   async function pick(): Promise<void> {
     const file = picker.files?.[0];
-    // The same file can then be chosen again.
+    // Cleared, so that the same file can be chosen again.
     picker.value = "";
     problem.replaceChildren();
     if (!file) return;
@@ -189,7 +189,7 @@ function faultOf({ type, size }: File): string {
   return size > TICKET_ATTACH_MAX_BYTES ? `That image is ${sizeLabel(size)}. Pick one up to 5 MB.` : "";
 }
 
-/** The main process writes its own sentences for people, and only the network's words need others. */
+/** The main process writes its errors for the user. Only those of the network need other words. */
 function ticketErrorText(error: string, status: number | undefined): string {
   if (status === 429) return CAPPED_NOTE;
   if (status === 401 || /not signed in/i.test(error))

@@ -5,7 +5,7 @@ import { ringElement } from "../../design/markup.ts";
 import type { Dashboard } from "../../shared/screen.ts";
 import { checkForUpdate, followUpdates, isUpdating, onUpdateChange, update } from "./update-state.ts";
 
-/** An endless ring shows a quarter. */
+/** How much of the ring is drawn while it turns without a known progress. */
 const QUARTER = 0.25;
 
 const updateName = (version: string) => (version ? `Tamsel ${version}` : "The update");
@@ -41,7 +41,7 @@ export function showUpdateCue({ railFoot, showView }: Dashboard): void {
     button.tabIndex = isBusy ? -1 : 0;
     button.classList.toggle("has-badge", stage === "available");
     button.classList.toggle("is-failed", stage === "failed");
-    // A long answer of an agent may take hours, and the ring would turn all the while.
+    // The ring doesn't turn while the update waits for an agent, which may take hours.
     button.classList.toggle("is-endless", isBusy && part === null && !waitsForWork);
     ring.style.setProperty("--p", String(part ?? QUARTER));
     const picture = isBusy ? ring : iconElement(stage === "failed" ? "warning" : "download", 20);

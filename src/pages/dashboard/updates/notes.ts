@@ -10,13 +10,13 @@ const TITLE_ID = "updateNotesTitle";
 
 const cue = () => document.getElementById("updateCue");
 
-/** For the cue's own click: the second closes them. */
+/** For a click on the cue: opens the release notes, or closes them. */
 export function toggleUpdateNotes(): void {
   const anchor = cue();
   if (anchor) menu.toggle(anchor, openUpdateNotes);
 }
 
-/** They stand beside the cue, whoever opens them. */
+/** The release notes stand beside the cue, whatever opens them. */
 export function openUpdateNotes(): void {
   const anchor = cue();
   if (!anchor || !update.version) return;
@@ -24,7 +24,7 @@ export function openUpdateNotes(): void {
   const listening = new AbortController();
   const close = () => menu.close(true);
   const stopFollowing = onUpdateChange(() => {
-    // The same offer comes again with every check.
+    // Every check brings the same offer again, which must not close the notes.
     if (update.stage !== "available" || offer() !== shown) close();
   });
   window.addEventListener("resize", close, { signal: listening.signal });

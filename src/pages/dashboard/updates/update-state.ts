@@ -4,15 +4,15 @@ import { answerOf } from "../../shared/main-answers.ts";
 
 export interface Update {
   stage: "none" | "available" | UpdateStep["stage"] | "failed";
-  /** What is on offer; empty for nothing. A failure leaves it there to be tried again. */
+  /** The version on offer, or "". It stays after a failure, so that the update can be tried again. */
   version: string;
   notes: string[];
   /** How much has been downloaded, from 0 to 1; null while the size is unknown. */
   part: number | null;
   waitsForWork: boolean;
-  /** What a failed update failed of. */
+  /** Why the update failed. */
   error: string;
-  /** The last check that the user asked for. */
+  /** The outcome of the last check that the user asked for. */
   check: "none" | "running" | "nothing new" | "failed" | "no updater";
 }
 
@@ -26,7 +26,7 @@ const NOTHING: Update = {
   check: "none",
 };
 
-/** Changed only in this file. */
+/** The page's one record. Only this file changes it. */
 export const update = { ...NOTHING };
 
 const listeners = new Set<() => void>();
@@ -47,13 +47,13 @@ export function followUpdates(): void {
   );
 }
 
-/** Answers the function that ends the subscription. */
+/** Returns the function that ends the subscription. */
 export function onUpdateChange(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
 
-/** From the click on "Update now" until the app restarts or the update fails. */
+/** True from the click on "Update now" until the app restarts or the update fails. */
 export function isUpdating({ stage }: Update = update): boolean {
   return stage !== "none" && stage !== "available" && stage !== "failed";
 }
@@ -78,10 +78,10 @@ export async function checkForUpdate(): Promise<void> {
   else change({ check: found.error ? "failed" : found.noUpdater ? "no updater" : "nothing new" });
 }
 
-/** Takes back what a check has told, once it has been read. */
+/** Clears the outcome of a check, once the user has read it. */
 export const forgetCheck = (): void => change({ check: "none" });
 
-/** For "Update now" and "Try again". What follows comes as pushes, so only a refusal is shown here. */
+/** For "Update now" and "Try again". The progress comes as pushes, so only a refusal is handled here. */
 export async function startUpdate(): Promise<void> {
   if (isUpdating() || !update.version) return;
   const current = ++attempt;
@@ -90,7 +90,7 @@ export async function startUpdate(): Promise<void> {
   if (!answer.ok && current === attempt) showFailure(answer.error);
 }
 
-/** It never goes back, since an attempt that starts over would look like a loss. */
+/** The ring never goes back, since a download that starts over would look like a loss. */
 function showProgress(received: number, total: number): void {
   if (isUpdating() && update.stage !== "downloading") return;
   const part = total > 0 ? Math.min(1, Math.max(update.part ?? 0, received / total)) : null;

@@ -13,7 +13,10 @@ const HOME_LOGIN_KEY = "tamsel_home_login";
 const EVERYBODY = "All accounts";
 
 type Picked = UsageLogin & { name: string };
-/** `label` is empty for a login that the user has not named, and `now` false for one that only past turns know. */
+/**
+ * `label` is empty if the user has not named the login. `now` is false for a login that is only known from
+ * past turns.
+ */
 type Entry = UsageLogin & { label: string; now: boolean };
 
 export function createAccountPicker(onChoice: () => void) {
@@ -69,7 +72,10 @@ export function createAccountPicker(onChoice: () => void) {
     if (isOther) onChoice();
   }
 
-  /** A login that is signed in stands for its account. A picked account that has left the list is picked no longer. */
+  /**
+   * Takes the logins that are signed in, and those of past turns. Each account is listed once, by its
+   * signed-in login if it has one. A picked account that has left the list is no longer picked.
+   */
   function setList(logins: SignedInLogin[], past: UsageLogin[]): void {
     entries = new Map();
     const all = [

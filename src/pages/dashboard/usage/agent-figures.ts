@@ -39,7 +39,10 @@ export function createAgentFigures({ projectFolders, range, onAccountChosen }: F
   let isAskedAgain = false;
   setText(tokens.line, "Input and output, every project");
 
-  /** One request at a time. Asks that come meanwhile become one more after it, so the figures end on the last choice. */
+  /**
+   * Runs one request at a time. If more are asked for in the meantime, one follows, so that the figures fit
+   * the last choice.
+   */
   async function refresh(): Promise<void> {
     isAskedAgain = isBusy;
     if (isBusy) return;
@@ -58,7 +61,7 @@ export function createAgentFigures({ projectFolders, range, onAccountChosen }: F
   }
 
   function draw(next: AgentUsageSummary): void {
-    // Home is opened all day long, mostly with nothing new.
+    // Nothing is drawn when nothing has changed, which is mostly so: Home is opened all day long.
     if (JSON.stringify(next) === JSON.stringify(summary)) return;
     const isFirst = !summary;
     summary = next;
@@ -82,7 +85,7 @@ export function createAgentFigures({ projectFolders, range, onAccountChosen }: F
     setText(turns.line, dotted(countLabel(period.chats, "chat"), countLabel(period.projects, "project")));
   }
 
-  /** A zero would claim that nothing was used. */
+  /** Shows dashes. Zeros would claim that nothing was used. */
   function drawUnavailable(): void {
     blocks.draw(NOTHING, { whose: "", grow: false });
     tokens.setVal("-");

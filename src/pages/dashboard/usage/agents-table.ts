@@ -65,7 +65,10 @@ export function createAgentsTable({ rows, openChat, openAgents }: TableParts) {
     h("div", { class: "t-group home-table" }, head, list, more),
   );
   const empty = emptyCard(openAgents);
-  /** A row keeps its button, and with it the focus and a press that has begun, while its words change. */
+  /**
+   * The rows' buttons. They are kept while their words change, and with them the focus and a press that has
+   * begun.
+   */
   let buttons = new Map<string, { button: HTMLElement; drawnFrom: string }>();
   let drawnDots = "";
   let limit = HOME_AGENT_PAGE_SIZE;

@@ -66,7 +66,10 @@ export function fmtUsd(dollars: number): string {
   return dollars >= 100 ? `$${fmtInt(dollars)}` : `$${Math.max(dollars || 0, 0).toFixed(2)}`;
 }
 
-/** Over one count a day, today last. A today with nothing yet doesn't break a streak that ran to yesterday. */
+/**
+ * The current streak in days. `counts` has one entry a day, today's last. If today has none yet, yesterday's
+ * streak still counts.
+ */
 export function computeStreak(counts: readonly number[]): number {
   const over = counts.at(-1) ? counts : counts.slice(0, -1);
   return over.length - 1 - over.findLastIndex((count) => !(count > 0));

@@ -24,7 +24,7 @@ export type Insights = Pick<
   totals: { durationMs: number };
 };
 
-/** A small share still shows as a sliver. */
+/** The least part of the bar that is filled, so that a small share can still be seen. */
 const LEAST_SHARE = 0.02;
 
 export function createInsightBlocks() {
@@ -39,7 +39,7 @@ export function createInsightBlocks() {
   const durations = block("Turn length", "How long each answer takes will show here.");
   const all = [activity, streak, hours, models, projects, durations].map(({ element }) => element);
   for (const wide of [activity, durations]) wide.element.classList.add("is-wide");
-  // Before the first read, an empty chart would claim that nothing was used.
+  // Hidden until the first reading, since an empty chart would claim that nothing was used.
   const element = h("section", { class: "home-insights", "aria-label": "Insights", hidden: true }, ...all);
 
   /** `whose` names the picked account. */
@@ -98,7 +98,7 @@ function columnChart(label: string, columns: { tokens: number; name: string; tip
   return h("ul", { class: "home-columns", "aria-label": label }, ...items);
 }
 
-/** They rise one after another from the left. */
+/** The bars rise one after another, from the left. */
 function growBars(chart: HTMLElement): void {
   chart.querySelectorAll("i").forEach((bar, index) => {
     bar.classList.add("is-growing");
@@ -118,7 +118,10 @@ function drawStreak(target: Block, days: Days): void {
   target.fill(best > 0 ? `Best in 13 weeks · ${countLabel(best, "day")}` : "", isUsed && heatmap(days));
 }
 
-/** A column is a week from Sunday to Saturday. Tokens shade a day; a turn is what keeps a streak. */
+/**
+ * Each column is a week from Sunday to Saturday. A day's tokens set its shade. The streak counts days with a
+ * turn.
+ */
 function heatmap(days: Days): HTMLElement {
   const most = Math.max(1, ...days.map(({ tokens }) => tokens));
   const blanks = Array.from({ length: new Date(`${days[0]?.date}T12:00`).getDay() }, () => h("i"));
@@ -166,6 +169,6 @@ function shareList(label: string, shares: Share[]): HTMLElement {
       oBar(share > 0 ? Math.max(share, LEAST_SHARE) : 0),
     ),
   );
-  // A long list scrolls, so the keyboard must reach it.
+  // A long list scrolls, so it must be able to take the focus.
   return h("ul", { class: "home-shares", "aria-label": label, tabindex: shares.length > 6 && "0" }, ...rows);
 }

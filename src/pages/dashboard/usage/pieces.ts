@@ -20,7 +20,7 @@ export function figureCard(label: string, tip?: string) {
   );
   let frame = 0;
 
-  /** Ends a count-up, so that none ever finishes on an older figure. */
+  /** Sets the figure, and ends a count-up that would finish on an older one. */
   function setVal(text: string): void {
     cancelAnimationFrame(frame);
     figure.classList.remove("t-skeleton");
@@ -66,7 +66,7 @@ export function oBar(fraction: number): HTMLElement {
   );
 }
 
-/** One line that is cut where it doesn't fit, and can then be read whole in its tooltip. */
+/** One line. Where it doesn't fit, it is cut, and its tooltip has the whole text. */
 export function cutText(text: string, className = ""): HTMLElement {
   return h("span", { class: `home-cut ${className}`, "data-tip": text || undefined }, text);
 }

@@ -14,7 +14,7 @@ import { createUsageCard } from "./usage-card.ts";
 import { createDictationCard, createWrenCard } from "./voice-cards.ts";
 
 const HOME_RANGE_KEY = "tamsel_home_range";
-/** Keeps the times in the table counting. */
+/** How often the times in the table are updated. */
 const TICK_MS = 30_000;
 
 const HOME_RANGES: { value: HomeRange; label: string; heading: string }[] = [
@@ -26,7 +26,7 @@ const HOME_RANGES: { value: HomeRange; label: string; heading: string }[] = [
 export interface HomeSources {
   agentsHome: Promise<Omit<AgentsHome, "setOwnerName">>;
   stats: DictationStats;
-  /** Reading the usage windows starts the CLIs, so it waits for this. */
+  /** Resolves when the page's start is over. Reading the allowances starts the CLIs, so it waits for this. */
   started: Promise<void>;
 }
 
@@ -41,7 +41,10 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
   let range = rangeNamed(readStored(HOME_RANGE_KEY)).value;
   let isShown = false;
   let tick = 0;
-  /** A minimised window may stay on Home for hours, and every turn's end would start the CLIs for nobody. */
+  /**
+   * A minimised window doesn't count. It may stay on Home for hours, and the end of every turn would start
+   * the CLIs for nobody.
+   */
   const isSeen = () => isShown && !document.hidden;
 
   const table = createAgentsTable({
@@ -103,7 +106,7 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
     void started.then(() => void (isSeen() && usage.refresh()));
   }
 
-  /** Catches up with what happened while nobody looked, or goes to rest. */
+  /** Updates everything when Home comes into sight, and stops updating when it is out of sight. */
   function followSight(): void {
     clearInterval(tick);
     if (!isSeen()) return;
@@ -134,7 +137,7 @@ export function createHome(place: HTMLElement, dashboard: Dashboard, sources: Ho
     show() {
       isShown = true;
       followSight();
-      // So that the keys that scroll work at once after the start.
+      // Gives Home the focus, so that the keys that scroll work right after the start.
       if (document.activeElement === document.body) column.parentElement?.focus();
       rangeSwitch.place(true);
     },

@@ -30,10 +30,10 @@ export function createUsageCard(picked: () => UsageLogin | null) {
   let accounts: LoginUsage[] | null = null;
   let isBusy = false;
   let askedAt = 0;
-  /** A turn has ended since the last read began. */
+  /** Whether a turn has ended since the last reading began. */
   let isStale = true;
 
-  /** An ask during a read is dropped. */
+  /** Reads the allowances, unless a reading is under way. */
   async function refresh(): Promise<void> {
     if (isBusy) return;
     const force = isStale;
@@ -60,7 +60,10 @@ export function createUsageCard(picked: () => UsageLogin | null) {
     isStale = true;
   }
 
-  /** An allowance that was used up in the evening is open again in the morning, on a Home that stayed on screen. */
+  /**
+   * Reads again when an allowance has been reset. Otherwise a Home that stays on screen overnight would still
+   * show it as used up.
+   */
   function followResets(): void {
     const now = Date.now();
     const hasPassed = (resetsAt = 0) => resetsAt > askedAt && resetsAt <= now;

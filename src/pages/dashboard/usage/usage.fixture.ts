@@ -106,7 +106,7 @@ export function period(tokens: number, turns = 0): UsagePeriod {
   };
 }
 
-/** `tokensOn` is asked with the number of days back from today. */
+/** 91 days with tokens. `tokensOn` is called with the number of days back from today. */
 export function daysOf(tokensOn: (daysAgo: number) => number): AgentUsageSummary["daily"] {
   return Array.from({ length: 91 }, (_, index) => {
     const date = new Date();

@@ -19,7 +19,8 @@ export function createDictationCard(dashboard: Dashboard, stats: DictationStats)
     card.element.hidden = dashboard.appFeatures?.dictationOffered === false;
     cue.hidden = !(dashboard.appFeatures?.dictation && summary?.dictations === 0);
     if (!cue.hidden) void nameKey();
-    // A guess at the user's rate would show too large a figure, which then drops.
+    // Nothing is shown before the figures are there. A guessed typing speed would show too large a figure,
+    // which then drops.
     if (!stats.isLoaded) return;
 
     const inRange = days.slice(-RANGE_DAYS[range]).reduce((sum, day) => sum + day.words, 0);
@@ -40,7 +41,10 @@ export function createDictationCard(dashboard: Dashboard, stats: DictationStats)
   return { element: card.element, cue, draw };
 }
 
-/** It is paid with the user's own key and no agent's login, so it doesn't follow the account picker. */
+/**
+ * Wren is paid with the user's own key and not by an agent's login, so this card doesn't follow the account
+ * picker.
+ */
 export function createWrenCard(dashboard: Dashboard) {
   const tip = "An estimate from OpenAI's token counts and prices. Your OpenAI bill has the exact amount.";
   const card = figureCard("Spent on Wren", tip);

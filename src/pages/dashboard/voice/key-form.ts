@@ -5,11 +5,11 @@ import { busy } from "../../design/busy.ts";
 import { h } from "../../design/elements.ts";
 
 export interface KeyFormParts {
-  /** The ids of the form and its button begin with it. */
+  /** The beginning of the ids of the form and its button. */
   id: string;
   /** What its button says. */
   label: string;
-  /** Answers the sentence that says why the key isn't taken, or nothing. */
+  /** Resolves to the sentence that says why the key was refused, or to "". */
   save(key: string): Promise<string>;
   refused(why: string): void;
 }

@@ -40,7 +40,10 @@ export function openPageTalk(redraw: (note?: string) => void): Talk {
   return talk;
 }
 
-/** What is dictated is meant for a text field. Wren would take it for a request, and might act on it. */
+/**
+ * Mutes Wren while the user dictates. The words are meant for a text field, and Wren might take them for a
+ * request and act on it.
+ */
 function followDictation(talk: Talk): void {
   let isHeld = false;
   const hold = (isDictating: boolean) => {
@@ -50,7 +53,7 @@ function followDictation(talk: Talk): void {
   };
   window.zpBackend.onEvent((event) => {
     if (event.type === "state") hold(event.state === "recording" || event.state === "locked");
-    // Whatever it was doing when it ended is over.
+    // If the backend ended during a dictation, that dictation is over.
     else if (event.type === "backend_ready") hold(false);
   });
   window.zpWindowsDictation.onChange(({ state }) => hold(state === "recording"));

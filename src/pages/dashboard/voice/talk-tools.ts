@@ -15,17 +15,20 @@ export interface TalkTools {
   match: VoiceMatch;
   memory: { forTalk(): Promise<string> };
   look: {
-    /** Whether Wren waits for the user's leave to look at the screen. */
+    /** Whether Wren has asked to look at the screen and waits for the answer. */
     asking(): boolean;
-    /** Forgets that question. */
+    /** Drops that question. */
     reset(): void;
-    /** Whether Wren handed this chat something whose outcome it still owes the user. */
+    /** Whether Wren has handed something to this chat and still has to tell the user the outcome. */
     handedTo(chatId: string): boolean;
-    /** What Wren is told of the outcome. Null when no finished turn was one that it had asked for. */
+    /** What Wren is told when the chat has finished. Null if none of the finished turns was a hand-off. */
     finishNote(chatId: string, finished: FinishedChat): FinishNote | null;
   };
   control: {
-    /** Wren no longer works the computer. After a stop by the user no step runs until they speak. */
+    /**
+     * Wren's control of the computer has ended. If the user stopped it, nothing more is done there until they
+     * speak.
+     */
     stopped(reason: ControlEnd): void;
     /** The reason as a sentence. */
     stopNote(reason: ControlEnd): string;
@@ -58,23 +61,26 @@ export interface VoiceTool {
 export interface TalkContext {
   /** Whether Tamsel is the app in front. */
   tamselFront(): boolean;
-  /** Whether the user's last words that counted began after this time, in ms. */
+  /** Whether the last words of the user's that counted began after this time, in ms. */
   heardSince(time: number): boolean;
   /** Null unless the user's last words directly follow words of Wren's. */
   lastExchange(): Exchange | null;
-  /** Whether words that are neither the user's nor the app's stand in the talk, such as a chat's answer. */
+  /**
+   * Whether the talk contains words that came neither from the user nor from the app, such as a chat's
+   * answer.
+   */
   hasOthersWords(): boolean;
-  /** A tool's result brings some. */
+  /** Called when the result of a tool contains such words. */
   othersWordsCame(): void;
   /** What the user has said last. */
   lastWords(): string;
   /** Shows a few words on the orb. */
   note(text: string): void;
-  /** The orb says for a moment that Wren has looked at the screen. */
+  /** Called when Wren has looked at the screen, which the orb then says for a moment. */
   looked(): void;
 }
 
-/** The end of the talk as the app heard it, whatever the model claims. */
+/** The last words of the talk, as the app has heard them. What the model claims doesn't count. */
 export interface Exchange {
   /** What Wren said before the user's last words. */
   asked: string;
@@ -82,7 +88,7 @@ export interface Exchange {
   /** The chat that was on screen when Wren said it, or empty. */
   screenChatId: string;
   answer: string;
-  /** The user's words before that, or empty. */
+  /** What the user had said before Wren's question, or "". */
   request: string;
   /** What the user calls Wren. */
   name: string;
@@ -91,9 +97,9 @@ export interface Exchange {
 export interface ScreenNow {
   page: string;
   chat: (Pick<HostChat, "id" | "name"> & Partial<HostChat>) | null;
-  /** The chat is in sight, and not only the one that was open last. */
+  /** Whether the chat is visible now, and not only the one that was open last. */
   chatShown: boolean;
-  /** Tamsel is the app in front. */
+  /** Whether Tamsel is the app in front. */
   front: boolean;
 }
 
@@ -102,7 +108,7 @@ export interface VoiceMatch {
   findChat<T extends Named>(entries: readonly T[], words: string): Match<T>;
   /** The chat that a plain "switch to ..." names, or empty. */
   switchRequest(transcript: string, chats: readonly Named[]): string;
-  /** `saying`: Wren's own words while this was heard. */
+  /** `saying` is what Wren was saying while this was heard. */
   heardSpeech(transcript: string, saying: string): Heard;
   podcastEcho(transcript: string, captions: readonly Caption[], now: number): boolean;
   isHush(transcript: string, name: string): boolean;
@@ -111,7 +117,7 @@ export interface VoiceMatch {
   asksWhere(transcript: string): boolean;
 }
 
-/** As much of the Agents view as the talk itself needs. `tamselVoiceHost` has more for the tools. */
+/** The part of the Agents view that the talk itself needs. `tamselVoiceHost` has more for the tools. */
 export interface TalkHost {
   /** Empty when there is none. */
   screenChatId(): string;
@@ -144,7 +150,7 @@ export interface SpokenMessage {
   role: "user" | "assistant" | "error";
   text: string;
   at: number;
-  /** The user's, read by the agent in the middle of a turn. */
+  /** Whether the agent read this message of the user's in the middle of a turn. */
   joined?: true;
 }
 
@@ -161,15 +167,15 @@ export type ReadChat =
   | { ok: false; error: string };
 
 export interface FinishNote {
-  /** The app's words. */
+  /** What the app tells Wren. */
   note: string;
-  /** The chat's, which may be a stranger's. None of a chat that failed. */
+  /** What the chat has answered, in words that may come from a stranger. Empty for a chat that failed. */
   answers: string[];
 }
 
 export interface FinishedChat {
   name: string;
-  /** The turn ended without an error. */
+  /** Whether the turn ended without an error. */
   ok: boolean;
   /** Null when the chat couldn't be read. */
   read: ReadChat | null;

@@ -1,4 +1,7 @@
-/** Raised on the window by Settings > Wren once a change is saved, for the orb and the talk. */
+/**
+ * These events are sent to the window when a change in Settings > Wren is saved. The orb and the talk listen
+ * to them.
+ */
 export const WREN_ENABLED = "tamsel:wren-enabled";
-/** With `{on}`. */
+/** The event's detail is `{ on }`. */
 export const WREN_VOICE_LOCK = "tamsel:wren-voice-lock";

@@ -1,4 +1,4 @@
-/** Wren in the page: the orb, and behind its first press the talk, whose code is read then. */
+/** Wren in the page: the orb, and the talk, whose code is loaded at the first press on the orb. */
 import type { VoiceStatus } from "../../../common/contract/records/voice.ts";
 import { DEFAULT_NAME } from "../../../common/rules/voice/voice-choices.ts";
 import { answerOf } from "../../shared/main-answers.ts";
@@ -38,7 +38,8 @@ export function openWren(place: HTMLElement) {
       async saveKey(key) {
         const answer = await answerOf(zpVoice.setKey(key));
         if (!answer.ok) return answer.error;
-        // The system may have asked for its own password first, and the user may have closed the card since.
+        // Saving may have taken a while, since the system may ask for its own password. The user may have
+        // closed the card in the meantime.
         if (talk?.phase === "key") void talk.connect();
         return "";
       },

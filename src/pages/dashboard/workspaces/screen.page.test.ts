@@ -22,7 +22,7 @@ const listed = () =>
 
 async function typeName(name: string): Promise<void> {
   await until(() => document.activeElement?.id === "workspaceNameField");
-  // Up to the next frame, what is typed is held for whoever takes the keyboard.
+  // Until the next frame, typed keys are held back (`typed-meanwhile.ts`).
   await frame();
   await person.type(name);
 }

@@ -95,7 +95,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
     ];
   }
 
-  /** A row keeps its element, and with it the focus. */
+  /** Draws a workspace's row. The element stays the same, and so keeps the focus. */
   function paintRow({ id, name }: Workspace): void {
     function click(): void {
       say("");
@@ -137,7 +137,8 @@ export const createScreen: CreateScreen = (place, dashboard) => {
   return {
     show({ tab }) {
       paint({ isFirst: true });
-      // The switcher in the sidebar names a tab. Its menu has gone, and the focus with it.
+      // Only the switcher in the sidebar opens this screen with a tab. Its menu is gone, and the focus with
+      // it.
       if (!tab) return;
       say("");
       heading.focus({ preventScroll: true });
@@ -145,7 +146,7 @@ export const createScreen: CreateScreen = (place, dashboard) => {
   };
 };
 
-/** Both Return and Escape keep the workspace. */
+/** Return and Escape both keep the workspace. */
 function askToDelete({ id, name }: Workspace, remove: () => void): void {
   const heir = state.workspaces.list().find((other) => other.id !== id);
   const keep = { primary: true, default: true, cancel: true };

@@ -1,4 +1,4 @@
-/** What a script that checks the library may ask of it. */
+/** The calls by which a test or a script checks the library page. */
 import { dialog } from "../dialog.ts";
 import { menu } from "../menu.ts";
 import { measureContrasts } from "./contrast.ts";

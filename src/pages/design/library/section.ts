@@ -9,7 +9,10 @@ export interface Section {
   about: string;
   /** Written as markup, the way one would copy it. No text from outside ever gets here. */
   samples(): string[];
-  /** Brings the samples to life. It may give what must be done again when the page's size or theme changes. */
+  /**
+   * Brings the samples to life. It may return a function, which is called again whenever the page's size or
+   * theme changes.
+   */
   // biome-ignore lint/suspicious/noConfusingVoidType: most sections have nothing to do again
   wire?(root: HTMLElement): (() => void) | void;
 }

@@ -1,7 +1,7 @@
-/** How fields take what is written into them or chosen. */
+/** Fills in the form fields of a page for an agent. */
 import { isDisabled, parentOf } from "./pointing.ts";
 
-/** Their value is set as a whole, and this is what it looks like. */
+/** Fields whose value is set as a whole and not typed, each with an example of its value. */
 const WHOLE_VALUES: Record<string, string> = {
   color: "#ff8800",
   date: "2026-03-14",
@@ -26,7 +26,7 @@ type Field = HTMLElement & Partial<Pick<HTMLInputElement, "value" | "type" | "re
 export interface Filling {
   /** Why the field can't be filled, and what would work. */
   problem: string;
-  /** It holds the text already. */
+  /** The field holds the text already, since its value is set as a whole. */
   isDone: boolean;
   /** What it held before. */
   before: string;
@@ -53,7 +53,7 @@ export function prepareToFill(element: HTMLElement, text: string): Filling {
   return { problem: "", isDone: false, before };
 }
 
-/** What the field holds; null when that is nobody's business. */
+/** What the field holds. Null for a password, and for an element that is no field. */
 export function heldBy(element: HTMLElement): string | null {
   const field = fieldIn(element);
   return !field || field.type === "password" ? null : textIn(field);
@@ -65,7 +65,10 @@ export function focus(element: HTMLElement): boolean {
   return hasKeyboard(element);
 }
 
-/** Also when the page has put another element in its place. */
+/**
+ * Whether the element has the focus, or something in it. Also true if the page has put another element in its
+ * place.
+ */
 export function hasKeyboard(element: Element): boolean {
   if (!element.isConnected) return true;
   const now = focused(element.ownerDocument);
@@ -96,7 +99,10 @@ export function prepareToType(element: Element | null, text: string): Typing {
   return { ...answer, problem: refusal(field.type, text) };
 }
 
-/** Empty when it is chosen, or why it can't be. In a list for several, what was chosen before stays. */
+/**
+ * Chooses an option of a dropdown. Returns why it can't, or "". In a list for several, what was chosen before
+ * stays.
+ */
 export function choose(element: Element, wanted: string): string {
   if (!(element instanceof HTMLSelectElement)) return "not a dropdown; click it, and then the option";
   const options = [...element.options];
@@ -115,7 +121,10 @@ export function isFileInput(element: Element): boolean {
   return element instanceof HTMLInputElement && element.type === "file";
 }
 
-/** The element itself, the one that it labels, or the only one in it, as in a component. */
+/**
+ * The field that an element stands for: itself, the one that it labels, or the only one in it, as in a
+ * component.
+ */
 function fieldIn(element: Element): Field | null {
   if (element instanceof HTMLLabelElement && element.control) return fieldIn(element.control);
   if (isField(element)) return element;
@@ -149,7 +158,10 @@ function textIn(field: Field): string {
   return field.value ?? field.innerText;
 }
 
-/** Frameworks put a `value` of their own on the element, to know what the page itself has written. */
+/**
+ * Sets the value by the browser's own setter. Frameworks put a `value` of their own on the element to notice
+ * what the page itself writes, and would ignore a change that goes through it.
+ */
 function setWhole(field: HTMLInputElement, text: string): boolean {
   field.focus();
   const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!;

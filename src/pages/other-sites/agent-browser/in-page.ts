@@ -44,7 +44,7 @@ export function pageHas(wanted: string): boolean {
   return textsOfPage().some((text) => text.includes(wanted));
 }
 
-/** What the user reads as one line, whatever tags are in it. */
+/** The lines that hold the wanted text, as the user reads them, whatever tags are in them. */
 export function linesWith(wanted: string): string[] {
   const lines = textsOfPage().flatMap((text) => text.split("\n"));
   return lines.filter((line) => plain(line).includes(plain(wanted)));
@@ -87,7 +87,7 @@ function textIn(element: Element | null | undefined): string {
   return oneLine(drawnText(element));
 }
 
-/** Never what a password field holds. */
+/** What is written in a field, but never a password. */
 function writtenIn(element: Element): string {
   const { value, type } = element as HTMLInputElement;
   return typeof value === "string" && type !== "password" && type !== "hidden" ? value : "";

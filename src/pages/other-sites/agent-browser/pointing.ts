@@ -2,7 +2,7 @@
 import { oneLine } from "../../../common/rules/one-line.ts";
 
 const LONGEST_DESCRIPTION = 40;
-/** A page that isn't drawn, such as a frame out of sight, has no next picture. */
+/** How long a frame is waited for. A page that isn't drawn, such as a frame out of sight, never has one. */
 const NO_FRAME_MS = 100;
 /** What covers an element at one place of the view, such as a header that stays, may leave it free at another. */
 const ALIGNMENTS = ["center", "end", "start"] as const;
@@ -18,7 +18,10 @@ export interface Place {
   y: number;
   /** Until it rests, a click may miss. */
   isMoving: boolean;
-  /** It lies under its own placeholder, say. A click there was one on the field if it then has the keyboard. */
+  /**
+   * The click would hit a part of the field, such as its placeholder. It has worked if the field then has the
+   * focus.
+   */
   isUnderPart: boolean;
   /** Where the frame's document begins in its view; null for the page itself. */
   origin: { x: number; y: number } | null;
@@ -26,7 +29,7 @@ export interface Place {
 
 export interface Obstacle {
   problem: "gone" | "disabled" | "not visible" | "covered";
-  /** What lies over it. */
+  /** Describes the element that covers it. */
   cover: string;
   /** The cover floats over the page, so that a user couldn't even see the element. */
   isOverlay: boolean;
@@ -34,11 +37,14 @@ export interface Obstacle {
   isDrawnBox: boolean;
 }
 
-/** Scrolls the element into view, after `misses` tries that failed in another way than at first. */
+/**
+ * Scrolls the element to where a click reaches it. `misses` is the number of tries that failed so far: each
+ * try begins with another alignment.
+ */
 export async function placeOf(element: Element, misses: number): Promise<Place | Obstacle> {
   if (!element.isConnected) return obstacle("gone");
   if (isDisabled(element)) return obstacle("disabled");
-  // Many a checkbox is hidden under a drawn one, and its label takes the click.
+  // Many checkboxes are hidden. Their label draws them and takes the click.
   const parts = [element, ...((element as HTMLInputElement).labels ?? []), ...drawnFor(element)];
   let found: Place | Obstacle = obstacle("not visible");
   for (const part of parts) {
@@ -76,7 +82,10 @@ function obstacle(problem: Obstacle["problem"], cover: string | null = "", isOve
   return { problem, cover: cover ?? "", isOverlay, isDrawnBox: false };
 }
 
-/** Answers whether it is as a click would have left it. Frameworks set that a moment later. */
+/**
+ * Clicks a box by script. Returns whether it is now as a click would have left it. Frameworks set that a
+ * moment later.
+ */
 export async function clickBox(box: HTMLInputElement): Promise<boolean> {
   const before = box.checked;
   box.click();
@@ -86,8 +95,9 @@ export async function clickBox(box: HTMLInputElement): Promise<boolean> {
 }
 
 /**
- * Lets no press of the mouse through that would miss the element, since the page may have moved since it was looked at.
- * `end` tells what a press met: nothing to tell when that was the element, and undefined when there was none.
+ * Blocks every press of the mouse that would miss the element, since the page may have moved since it was
+ * measured. `end` returns what a press hit: "" for the element, otherwise a description. Undefined means that
+ * there was no press.
  */
 export function watchPress(element: Element): { end(): string | undefined } {
   const view = element.ownerDocument.defaultView!;
@@ -106,7 +116,7 @@ export function watchPress(element: Element): { end(): string | undefined } {
     event.stopImmediatePropagation();
   };
   for (const type of PRESS_EVENTS) view.addEventListener(type, hear, true);
-  // Whoever asked may be gone.
+  // Ends the watch if the caller never does.
   setTimeout(end, LONGEST_WATCH_MS);
   return { end };
 }
@@ -141,7 +151,10 @@ export function roomAround(element: Element): number {
   return innerHeight;
 }
 
-/** Null when it has no box. One that only lends its children a place has theirs. */
+/**
+ * The middle of an element, or null if it can't be seen. An element with `display: contents` has no box of
+ * its own, so its first child counts.
+ */
 function middleOf(element: Element): { x: number; y: number } | null {
   const style = getComputedStyle(element);
   if (style.display === "contents") {
@@ -170,7 +183,7 @@ function elementAt(x: number, y: number, document: Document): Element | null {
 /** Whether a click on `hit` is one on the element, as far as the page tells. */
 function takesClickOf(element: Element, hit: Element): boolean {
   const path = pathFrom(hit);
-  // Of words that lie in a component's slot, the page names the component.
+  // For words in a component's slot, the browser names the component.
   return isOn(element, path) || hostsOf(element).includes(hit) || path.includes(boxOf(element));
 }
 
@@ -180,7 +193,10 @@ function pathFrom(element: Element): Node[] {
   return path;
 }
 
-/** What is drawn around a text field and holds nothing else to use: its placeholder, its arrow. */
+/**
+ * The outermost element around a text field that holds nothing else to use, only such things as a placeholder
+ * or an arrow.
+ */
 function boxOf(element: Element): Element {
   let box = element;
   if (!element.matches("input, textarea") || element.matches(BOXES)) return box;
@@ -199,7 +215,7 @@ function drawnFor(element: Element): Element[] {
   const drawn = [...around.querySelectorAll("*")].filter(
     (other) => oneLine(other.textContent) === name && middleOf(other),
   );
-  // One lies in the other, or there are two of that name.
+  // The elements found must lie in each other. Otherwise two options have this name.
   const isOne = drawn.every((other) => drawn[0]!.contains(other));
   return isOne ? drawn.slice(0, 1) : [];
 }
@@ -225,7 +241,7 @@ function hostsOf(element: Element): Element[] {
   return root instanceof ShadowRoot ? [root.host, ...hostsOf(root.host)] : [];
 }
 
-/** As the page is drawn: what lies in a component's slot is inside that component. */
+/** The parent in the page as it is drawn, where what lies in a component's slot is inside that component. */
 export function parentOf(node: Node): Node | null {
   return (node as Element).assignedSlot ?? node.parentNode ?? (node as ShadowRoot).host ?? null;
 }

@@ -2,12 +2,12 @@
 import { createLineLog } from "../../../common/rules/videos/caption-lines.ts";
 import { SELECTORS } from "../../../common/rules/videos/video-page.ts";
 
-/** No longer line can be looked up. */
+/** A longer line can't be looked up. */
 const MAX_LINE_CHARS = 300;
 const SILENT_MS = 8000;
 const MAX_WAKES = 2;
 const WAKE_MS = 300;
-/** Seconds by which the video's time may differ from the clock's before somebody must have moved it. */
+/** If the video's time changes by this many seconds more than playing explains, somebody has moved it. */
 const JUMP_SECONDS = 1;
 const FASTEST = 2;
 /** For so many milliseconds after a jump, the player may go on showing the line from before it. */
@@ -28,7 +28,9 @@ export function createCaptions() {
   let areMissing = false;
   let lastTime = 0;
   let lastShown = "";
-  /** What still stands there from the place in the video, or the video, that was left. */
+  /**
+   * The caption from before a jump or from the last video. The player may still show it, so it isn't logged.
+   */
   let leftOver = { shown: "", ms: 0 };
 
   const leavePlace = () => {

@@ -25,7 +25,7 @@ export interface Card {
 
 export interface Model extends OverlayState {
   view: "" | "lines" | "card" | "words";
-  /** Those of the moments before the pause. */
+  /** The lines from the moments before the pause. */
   lines: CaptionLine[];
   pausedAt: number;
   card: Card | null;

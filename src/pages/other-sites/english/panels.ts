@@ -10,7 +10,7 @@ import { button, icon, iconButton, pressable, spinner } from "./nodes.ts";
 export interface Actions {
   close(): void;
   show(view: Origin): void;
-  /** A word of the lines. */
+  /** Called with a word of the lines that was pressed. */
   choose(word: string, line: string, start: number): void;
   tryAgain(card: Card): void;
   hearAgain(start: number): void;

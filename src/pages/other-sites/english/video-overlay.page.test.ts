@@ -95,7 +95,7 @@ async function openPlayer({
   };
 }
 
-/** The overlay looks four times a second, and this hears of it by the player that it measures. */
+/** Resolves when the overlay has looked at the player again. It measures the player each time. */
 function looked(): Promise<void> {
   const player = document.getElementById("movie_player")!;
   return new Promise((resolve) => {

@@ -22,11 +22,16 @@ const MOST_PASSED_MS = 1000;
 const TOAST_MS = 7000;
 const GIVE_UP_MS = 60_000;
 const MAX_CONTEXT_LINES = 6;
-/** Seconds. A video that the browser kept from starting stands at its very beginning. */
+/**
+ * In seconds. A video that is paused before this point was never started by the browser, so the user hasn't
+ * paused it.
+ */
 const BEGINNING = 0.5;
 const MOVED = 0.5;
 const BEFORE_LINE = 0.4;
-/** What happens in the overlay would also pause the video, or work the site's own keys. */
+/**
+ * These events stay in the overlay. On the page they would also pause the video, or work the site's own keys.
+ */
 const FENCED = [
   "keydown",
   "keyup",
@@ -61,7 +66,10 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
   let player: HTMLElement | null = null;
   let requests = 0;
   let lastLook = 0;
-  /** Where the last video stood when another took its place. The player shows it for a moment longer. */
+  /**
+   * The time at which the last video stood when another took its place. The player still reports it for a
+   * moment.
+   */
   let leftAt = -1;
   let isWelcomed = false;
   let toast: HTMLElement | null = null;
@@ -124,7 +132,8 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
   const isAtLines = () => model.view === "lines" || (model.view === "card" && model.card?.from === "lines");
 
   function showLines(time: number): void {
-    // The welcome has done its work, and a small player has no room for both.
+    // The welcome is no longer needed, and a small player has no room for both. A toast with an Undo button
+    // stays.
     if (!toast?.querySelector("button")) closeToast();
     model.lines = captions.recent(time);
     model.pausedAt = time;
@@ -248,7 +257,9 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
     mount();
   }
 
-  /** Whoever uses the keyboard goes on where they were, or in the new panel. */
+  /**
+   * After a drawing, the focus goes to the button that has the name of the focused one, or else to the panel.
+   */
   function keepFocus(focused: HTMLElement | null): void {
     if (!focused || focused.isConnected) return;
     const nameOf = (node: Element) => node.ariaLabel || node.textContent;
@@ -360,7 +371,7 @@ export function install({ css, state }: OverlayConfig, tell: (message: string) =
     isPressed = true;
     const release = () => {
       isPressed = false;
-      // The click comes right after this, and draws what it changes.
+      // Drawn in the next task, because the click comes right after this event and still needs its button.
       setTimeout(draw);
     };
     for (const type of ["pointerup", "pointercancel"])

@@ -23,7 +23,7 @@ let loggedVideo = "";
 let isWatching = false;
 let fading: number | undefined;
 let isLow = false;
-/** The volume to go back to, until it is there again. */
+/** The volume from before it was lowered, until it has been restored. */
 let usual: number | null = null;
 
 const one = <Found extends HTMLElement>(selector: string, from: ParentNode = document) =>
@@ -79,7 +79,7 @@ function look(): void {
   );
 }
 
-/** What isn't shown can't be read. */
+/** Turns the captions on, since only shown ones can be read. */
 function showCaptions(): void {
   const button = one(SELECTORS.captionButton);
   if (button?.ariaPressed === "false") button.click();
@@ -87,7 +87,7 @@ function showCaptions(): void {
 
 export function play(): void {
   watch();
-  // A page that has just loaded may start by itself, or be refused.
+  // A page that has just loaded may start by itself, or the browser may refuse to start it.
   video()
     ?.play()
     .catch(() => {});
@@ -118,13 +118,14 @@ export function duck(on: boolean, fadeMs: number): void {
   const shown = video();
   if (!shown || on === isLow) return;
   isLow = on;
-  // Whoever is heard again while it comes back would otherwise lower it from there, each time a little more.
+  // Kept while the volume is still coming back. Otherwise each interruption would lower it from where it is
+  // by then, and the video would become quieter each time.
   usual ??= shown.volume;
   const from = shown.volume;
   const target = on ? usual * DUCKED : usual;
   const start = performance.now();
   clearInterval(fading);
-  // By the clock, because the steps of a page that nobody sees come a second apart.
+  // By the clock, because the timers of a page that nobody sees run only once a second.
   fading = window.setInterval(() => {
     const passed = Math.min((performance.now() - start) / Math.max(fadeMs, 1), 1);
     shown.volume = from + (target - from) * passed;

@@ -14,7 +14,7 @@ import { byHand, failText, type Installs, isLive, liveText } from "./installs.ts
 interface RowFace {
   line?: string;
   tone?: "warning" | "error";
-  /** Without `act` it only says what is going on. */
+  /** A button without `act` only says what is going on. */
   button?: { label: string; spoken?: string; act?(): void } | false;
   /** In the button's place. */
   end?: Node;
@@ -80,7 +80,7 @@ export function createAgentRow(cli: AgentCli, installs: Installs) {
         button: guide,
       };
     }
-    // A program that was found and doesn't count is not what its name says.
+    // A program of this name was found, but it is another one. So the agent itself still has to be installed.
     const text = agent.path ? agent.note : "Not installed";
     return { line: text, button: { label: "Install", spoken: `Install ${label}`, act: start } };
   }

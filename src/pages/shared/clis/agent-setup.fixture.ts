@@ -21,7 +21,7 @@ export function login(label: string, more: Partial<LoginStatus> = {}): LoginStat
   };
 }
 
-/** Those that are given logins are installed. */
+/** All agents. Those that are given a list of logins are installed. */
 export function agentsWith(logins: Partial<Record<AgentCli, LoginStatus[]>>): AgentStatus[] {
   return AGENT_CLIS.map((id) => ({
     id,

@@ -1,4 +1,7 @@
-/** A terminal that nobody sees. A menu that was drawn over is gone from its screen, though not from the stream. */
+/**
+ * A terminal without a window, for reading what a CLI shows. A menu that was drawn over is gone from its
+ * screen, though not from the stream.
+ */
 import { Terminal } from "@xterm/headless";
 import { SIGN_IN_SCREEN } from "../../../common/rules/clis/sign-in-output.ts";
 

@@ -62,7 +62,7 @@ export function liveText(row: InstallRow): string {
   return (row.status === "installing" && row.step) || `Installing ${row.label}`;
 }
 
-/** Trying again can't help. */
+/** Whether the user has to install it by hand, since trying again can't help. */
 export function byHand(kind: InstallFailure): boolean {
   return kind === "blocked" || kind === "unsupported";
 }

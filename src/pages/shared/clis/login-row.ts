@@ -15,7 +15,7 @@ export interface LoginRowParts {
   /** A failure, which stands in the place of the second line. */
   failure: string;
   signIn(): void;
-  /** The card shows the change at once, since reading every agent again takes seconds. */
+  /** Tells the card what has changed, so that it shows at once. Reading every agent again takes seconds. */
   changed(change: { logins?: LoginStatus[]; failure?: string; fresh?: boolean }): void;
 }
 
@@ -93,10 +93,10 @@ function usesKey({ method }: LoginStatus): boolean {
 
 function subtitleOf({ agent, login, isExpired }: LoginRowParts): string {
   const { loggedIn, method } = login;
-  // Without an address, Claude's account is only the word for its method.
+  // If Claude reports no address, its `account` only repeats its `method`.
   const account = login.account === method ? "" : login.account;
   if (loggedIn === false) return "Not signed in";
-  // OpenCode names the makers whose keys it keeps, and another one's may have been refused.
+  // OpenCode's `account` names all makers whose keys it keeps, and not the one whose key was refused.
   if (isExpired)
     return account && agent.id !== "opencode" ? `${account} · Sign-in expired` : "Sign-in expired";
   if (login.isLate) return "Checking…";

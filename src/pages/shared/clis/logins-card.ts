@@ -17,13 +17,13 @@ import { openSignInDialog } from "./sign-in-dialog.ts";
 
 export const agentLogins: CreateCard = (dashboard) => {
   const { zpAgent } = window;
-  /** As last read. A read that is out, or has failed, leaves it on the screen. */
+  /** As last read. They stay on the screen during the next reading, and when it fails. */
   let agents: AgentStatus[] | undefined;
-  /** Only the newest read counts. */
+  /** The newest reading of the agents, while it runs. The answers of older ones are dropped. */
   let reading: Promise<void> | undefined;
   let isShown = false;
   let note = "";
-  /** Both by `keyOf`. */
+  /** The logins that a chat found signed out, and the failures to show. Both have the keys of `keyOf`. */
   const expired = new Set<string>();
   const failures = new Map<string, string>();
 
@@ -60,7 +60,7 @@ export const agentLogins: CreateCard = (dashboard) => {
   const enabled = () => (agents ?? []).filter(({ id }) => isEnabled(readPrefs(), id));
   const signInable = () => enabled().filter(({ installed, canLogin }) => installed && canLogin);
 
-  /** Resolves when the newest read is over, which may be a later one. */
+  /** Reads the agents. Resolves when the newest reading is over, which may be a later one. */
   function read({ fresh = false } = {}): Promise<void> {
     const own: Promise<void> = answerOf(zpAgent.authStatus({ fresh })).then((answer) => {
       if (fresh) window.dispatchEvent(new Event("tamsel:agents-rechecked"));
@@ -83,7 +83,7 @@ export const agentLogins: CreateCard = (dashboard) => {
     return own;
   }
 
-  /** The message box names the logins too. */
+  /** Tells the composer, which names the logins too. */
   function tell(): void {
     window.dispatchEvent(new CustomEvent("tamsel:agent-logins", { detail: { agents } }));
   }
@@ -104,7 +104,7 @@ export const agentLogins: CreateCard = (dashboard) => {
     await read();
   }
 
-  /** A finished install asks for its sign-in, when somebody is looking. */
+  /** After an install, the sign-in dialog opens by itself if the card is on the screen. */
   async function installed(cli: AgentCli): Promise<void> {
     await read({ fresh: true });
     const agent = signInable().find(({ id }) => id === cli);
@@ -112,14 +112,14 @@ export const agentLogins: CreateCard = (dashboard) => {
     if (isShown && !dialog.isOpen()) await signIn(cli, agent.profiles[0]);
   }
 
-  /** A chat's agent has said that its login is gone. */
+  /** Called when a chat's agent has said that its login is gone. */
   async function signInAgain({ cli, accountId }: { cli: AgentCli; accountId?: string }): Promise<void> {
     if (!isEnabled(readPrefs(), cli)) return dashboard.showView("settings", "models");
     await (reading ?? read());
     const agent = signInable().find(({ id }) => id === cli);
     const login = agent?.profiles.find(({ id, active }) => (accountId ? id === accountId : active));
     if (login) expired.add(keyOf(cli, login));
-    // Another login is never signed in in its place.
+    // The login that the chat used is no longer saved. Another one is never signed in in its place.
     else if (agent)
       note = `The ${agent.label} account this chat used is no longer saved. Add it again with Add account, then choose it in the chat.`;
     draw();

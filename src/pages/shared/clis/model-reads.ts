@@ -9,7 +9,7 @@ import { answerOf } from "../main-answers.ts";
 export type Refresh =
   { phase: "checking" | "failed" | "missing" } | { phase: "read"; added: number; dropped: number };
 
-/** A live read starts every CLI. */
+/** How long a reading of all lists holds, since it starts every CLI. A forced one comes sooner. */
 const LIVE_READ_GAP_MS = 60_000;
 const RESULT_MS = 6_000;
 
@@ -18,7 +18,7 @@ export class ModelReads {
   loadError = "";
   isRefreshingAll = false;
   readonly refreshes = new Map<AgentCli, Refresh>();
-  /** The ids that a Refresh here has found. */
+  /** The ids of the new models that a Refresh has found. */
   readonly fresh = new Set<string>();
   readonly #onChange: () => void;
   #liveAt = 0;
@@ -28,7 +28,7 @@ export class ModelReads {
     this.#onChange = onChange;
   }
 
-  /** Without its Auto row. */
+  /** The models of an agent, without Auto. */
   modelsOf(cli: AgentCli): ListedModel[] {
     return this.catalog?.choices.filter((choice) => choice.cli === cli && !choice.auto) ?? [];
   }
@@ -65,7 +65,7 @@ export class ModelReads {
     this.#onChange();
   }
 
-  /** Answers how it went, in a sentence. */
+  /** Reads all lists anew. Returns the outcome as a sentence. */
   async refreshAll(): Promise<{ text: string; error: boolean }> {
     const before = perCli((cli) => this.modelsOf(cli));
     const asked = AGENT_CLIS.filter((cli) => this.isInstalled(cli));
@@ -101,7 +101,7 @@ export class ModelReads {
     return answer;
   }
 
-  /** The model menu takes the same lists. */
+  /** Keeps a new catalog, and hands it to the model menu. */
   #take(answer: Answer<ModelCatalog>): Answer<ModelCatalog> {
     if (!answer.ok) return answer;
     this.catalog = answer;
@@ -109,7 +109,10 @@ export class ModelReads {
     return answer;
   }
 
-  /** Returns how many models are new. Of a first list none is. */
+  /**
+   * Compares an agent's list with the one before. Returns how many models are new: none if there was no list
+   * before.
+   */
   #settle(cli: AgentCli, before: ListedModel[], hasAnswered: boolean): number {
     if (!hasAnswered) {
       this.refreshes.set(cli, { phase: "failed" });

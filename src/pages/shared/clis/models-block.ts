@@ -29,7 +29,7 @@ interface Block {
   pick: DefaultPick;
 }
 
-/** Rises from a `menuButton`. */
+/** The event that a `menuButton` sends when its menu has closed. */
 export const MENU_CLOSED = "menu-closed";
 /** How long a switch takes to slide. */
 const SLIDE_MS = 160;
@@ -124,7 +124,7 @@ function statusLine({ cli, name, reads, prefs, models }: Block): HTMLElement {
   if (!isEnabled(prefs, cli)) return line("Hidden from the model picker and sign-in options.");
   if (refresh?.phase === "checking") return line(`Checking ${name}...`, "", spinnerElement("sm"));
   if (!reads.isInstalled(cli)) return line(here("Not set up on this Mac."));
-  // The time of the check is that of the failure, and says nothing of the list's age.
+  // The age of the list isn't shown here: the time of the last check is that of the failure.
   if (refresh?.phase === "failed")
     return failure(`${name} did not answer.${models.length > 0 ? " Showing its last list." : ""}`);
   if (refresh?.phase === "read") {
@@ -289,7 +289,10 @@ function modelList(block: Block): HTMLElement {
   );
 }
 
-/** The card is drawn anew at every change of the preferences, so the change waits until the switch has slid. */
+/**
+ * The card is drawn anew at every change of the preferences, so the change is only made when the switch has
+ * slid.
+ */
 function slidingSwitch(
   label: string,
   key: string,

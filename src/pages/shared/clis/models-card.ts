@@ -69,7 +69,8 @@ export const agentModels: CreateCard = (dashboard) => {
   );
 
   function draw(): void {
-    // An open menu would lose the button that it stands on and gives the focus back to.
+    // Not while a menu is open: it stands on a button here and gives the focus back to it. `MENU_CLOSED`
+    // draws later.
     if ([list, reviewer].some((drawn) => drawn.contains(openLayers.menu?.anchor ?? null))) return;
     const prefs = readPrefs();
     newAgent.show(prefs.newAgent);

@@ -14,7 +14,10 @@ export interface SignInRequest {
   cli: AgentCli;
   /** The login to sign in. Without it, one is added. */
   login?: Login;
-  /** In set-up nothing is asked that can wait: the sign-in starts at once, and the dialog closes when it is done. */
+  /**
+   * For onboarding, which asks for nothing that can wait: the sign-in starts at once, and the dialog closes
+   * after it.
+   */
   isSetup?: boolean;
 }
 
@@ -149,7 +152,7 @@ export function openSignInDialog({ calls, cli, login, isSetup = false }: SignInR
     setText(parts.status, flow.status);
     setText(parts.error, flow.error);
     setText(main.firstChild, action?.label ?? "");
-    // Not `disabled`, which would throw the keyboard's focus out of the dialog.
+    // `aria-disabled` and not `disabled`, which would take the focus out of the dialog.
     main.ariaDisabled = String(!action?.act);
     main.hidden = !action;
     cancel.hidden = isDone;
@@ -221,7 +224,7 @@ export function openSignInDialog({ calls, cli, login, isSetup = false }: SignInR
     }
   }
 
-  /** When the focused control has gone, Enter must not land on Cancel. */
+  /** When the focused control has gone, the focus must not go to Cancel, or Enter would press it. */
   function keepFocusInside(): void {
     const focused = document.activeElement;
     if (focused !== title && api.el.contains(focused) && focused?.checkVisibility()) return;

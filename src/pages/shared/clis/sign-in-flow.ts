@@ -14,7 +14,9 @@ import {
 import { answerOf } from "../main-answers.ts";
 import type { EmulatedScreen } from "./emulated-screen.ts";
 
-/** The dashboard has them under these names, and onboarding under its own. */
+/**
+ * The calls of a sign-in, as the dashboard's bridge names them. Onboarding gives its own under these names.
+ */
 export type SignInCalls = Pick<
   Window["zpAgent"],
   "profileAdd" | "profileRemove" | "authLogin" | "authInput" | "authCancel" | "onAuthOutput" | "openUrl"
@@ -33,13 +35,13 @@ export class SignInFlow {
   phase: "form" | "starting" | "running" | "ended" | "failed" | "done" = "form";
   status = "";
   error = "";
-  /** Only OpenCode has them. */
+  /** The providers that the user can choose from. Only OpenCode has any. */
   providers: SignInProvider[] | "loading" | "failed" | undefined;
   /** What the CLI waits for: a pasted code, a yes to its way of signing in, or an answer on OpenCode's screen. */
   question: { type: "code" | "method" } | SignInPrompt | null = null;
   isSending = false;
   link = "";
-  /** The output as the user may read it. */
+  /** The CLI's output for the user to read, with secrets hidden. */
   shown = "";
   account = "";
 
@@ -67,7 +69,7 @@ export class SignInFlow {
     this.set({ providers: "failed", status: "", error });
   }
 
-  /** `name` is for a login that has yet to be made. */
+  /** `name` is given to the new login, if one has to be made. */
   async start(name: string, provider?: string): Promise<void> {
     const { cli } = this;
     this.#stopListening();
@@ -107,7 +109,7 @@ export class SignInFlow {
     await this.#send({ text }, "Waiting for sign-in confirmation.", "The code could not be sent.");
   }
 
-  /** The first way that the CLI offers is Google's, and Enter takes it. */
+  /** Chooses Google's sign-in in the CLI's list. It comes first, so Enter takes it. */
   async acceptMethod(): Promise<void> {
     const sent = await this.#send(
       { text: "" },
@@ -123,7 +125,7 @@ export class SignInFlow {
       this.set({ error: ok ? "" : "The sign-in page could not be opened. Try again." });
   }
 
-  /** A login that was made for this and never signed in is not left behind. */
+  /** Ends the sign-in. If it made a login that never signed in, that login is removed. */
   async close(): Promise<void> {
     if (this.#isClosed) return;
     this.#isClosed = true;
@@ -186,7 +188,7 @@ export class SignInFlow {
     attempt.screen?.write(text);
     const clean = cleanOutput(attempt.output);
     const shown = attempt.secrets.reduce((rest, secret) => rest.replaceAll(secret, "[hidden]"), clean);
-    // A link that comes before the way to sign in is chosen is not the sign-in page.
+    // A link that is printed before the method is chosen doesn't lead to the sign-in page.
     const asksMethod = !attempt.screen && !attempt.methodAskedAt && /select login method/i.test(clean);
     if (asksMethod) attempt.methodAskedAt = attempt.output.length;
     const link = signInLink(attempt.output.slice(attempt.methodAskedAt));
@@ -201,7 +203,7 @@ export class SignInFlow {
     if (advice !== attempt.advice) changes.status = attempt.advice = advice;
     const requests = attempt.screen ? 0 : countCodeRequests(clean);
     if (requests > attempt.codeRequests) {
-      // Asked again, it has refused the last code.
+      // The CLI asks for a code again, so it has refused the last one.
       const error = this.isSending ? "That code was not accepted. Copy all of it and try again." : this.error;
       const status = "Waiting for your authorization code.";
       Object.assign(changes, { question: { type: "code" }, isSending: false, status, error });
@@ -264,7 +266,7 @@ function newAttempt() {
   };
 }
 
-/** What a question is known by, however its mark has moved. */
+/** Identifies a question. It stays the same question when another choice is highlighted. */
 export function identityOf(question: SignInFlow["question"]): string {
   return question ? JSON.stringify(question, ["type", "title", "choices", "label"]) : "";
 }

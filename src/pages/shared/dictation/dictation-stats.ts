@@ -15,7 +15,7 @@ export interface DictationDay {
 
 export type DictationStats = ReturnType<typeof createDictationStats>;
 
-/** A request that fails leaves what the last one answered. */
+/** If a request fails, the figures from the last answer stay. */
 export function createDictationStats(read = getJSON) {
   const listeners = new Set<() => void>();
   const stats = {
@@ -23,7 +23,7 @@ export function createDictationStats(read = getJSON) {
     summary: null as { words: number; dictations: number; minutesSaved: number } | null,
     /** Oldest first, today last. */
     days: [] as DictationDay[],
-    /** One of the two requests has been answered. Until then any figure would be a guess. */
+    /** Whether one of the two requests has been answered. Until then there is no figure to show. */
     isLoaded: false,
     onChange: (listener: () => void) => void listeners.add(listener),
     refresh,

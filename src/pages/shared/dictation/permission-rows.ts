@@ -1,4 +1,7 @@
-/** A row for each permission of dictation. Once the system has decided, its switch gives way to what can be done now. */
+/**
+ * A row for each permission of dictation. Once the system has decided, its switch gives way to a mark, or to
+ * a button that opens the system's settings.
+ */
 import { h, setText } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { spinnerElement } from "../../design/markup.ts";
@@ -63,7 +66,8 @@ function permissionRow(permissions: DictationPermissions, permission: DictationP
   draw();
   return h(
     "div",
-    // Whoever has searched Settings for the switch must see what it asks for.
+    // A search in Settings that finds the switch "Use dictation" finds these rows too, since the switch asks
+    // for them.
     { class: "t-set-row settings-row", "data-search": "use dictation" },
     h("div", { class: "t-set-row__text" }, h("div", { class: "settings-row-title" }, texts.title), line),
     granted,

@@ -1,4 +1,7 @@
-/** What macOS has to allow before anybody can dictate. Reading it asks the user nothing; only their own press does. */
+/**
+ * The permissions that macOS has to give before the user can dictate. Reading them never asks the user; only
+ * `request` does.
+ */
 import type { PermissionStatus } from "../../../common/contract/records/app.ts";
 
 export type DictationPermission = "microphone" | "accessibility";
@@ -7,7 +10,7 @@ export type DictationPermission = "microphone" | "accessibility";
 export type PermissionState = "granted" | "refused" | "waiting" | "open";
 
 export interface PermissionParts {
-  /** None on any other system. */
+  /** Empty on other systems than macOS. */
   needed: readonly DictationPermission[];
   status(): Promise<PermissionStatus>;
   request: Record<DictationPermission, () => Promise<unknown>>;
@@ -22,7 +25,7 @@ export interface DictationPermissions extends Pick<PermissionParts, "needed"> {
   request(permission: DictationPermission): Promise<void>;
 }
 
-/** The system's answer to a press comes a moment later. */
+/** How long after a request the new state is read. */
 const ASKED_MS = 400;
 
 export function createDictationPermissions(parts: PermissionParts): DictationPermissions {
@@ -46,7 +49,8 @@ export function createDictationPermissions(parts: PermissionParts): DictationPer
   async function read(): Promise<void> {
     const next = needed.length > 0 && (await parts.status().catch(() => null));
     if (!next) return;
-    // A grant restarts the backend, which then can't say for a second.
+    // A new permission restarts the backend, which knows no state for about a second. The permission still
+    // holds.
     const isSilent = next.accessibility === "unknown" && status.accessibility === "granted";
     status = isSilent ? { ...next, accessibility: "granted" } : next;
     tell();

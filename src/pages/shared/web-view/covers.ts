@@ -1,23 +1,26 @@
 /**
- * What of the app lies over a web page. The page may be a window of its own, over which no element can be drawn, so it is
- * told what to leave free. Whatever floats over the whole app is a child of the body, and tells of itself by being there.
- * What floats inside a screen says so by `coversPages`.
+ * Finds what of the app lies over a web page. That page may be shown in a window of its own, which covers all
+ * elements, so it is told which areas to leave free. What floats over the whole app is a child of the body
+ * and is found there. What floats inside a screen is registered with `coversPages`.
  */
 import type { Cover } from "../../../common/contract/records/web-view.ts";
 
-/** Behind it nothing can be used, until what lies in its middle is answered. */
+/** The backdrop of a dialog. Nothing behind it can be used until the dialog is answered. */
 const MODAL = ".t-scrim, .t-sheet-scrim";
 
 const inScreens = new Set<Element>();
 const followers = new Set<() => void>();
 
-/** From now on, whenever the element is in the page. Of one without a look of its own, its children count. */
+/**
+ * Registers an element that covers web pages whenever it is visible. If it has no background of its own, its
+ * children count in its place.
+ */
 export function coversPages(element: Element): void {
   inScreens.add(element);
   for (const follow of followers) follow();
 }
 
-/** `changed` is called whenever something may lie otherwise over `page`. */
+/** `changed` is called whenever something else may cover `page`. Returns the function that says what does. */
 export function followCovers(page: Element, changed: () => void) {
   const followed = new Set<Element>();
   const sizes = new ResizeObserver(changed);
@@ -51,7 +54,10 @@ export function followCovers(page: Element, changed: () => void) {
   };
 }
 
-/** The frame of the app is a child of the body too, but floats over nothing. So does a screen under a page that fills all. */
+/**
+ * The app's frame is a child of the body too, but has no layer above the page. An element inside a screen
+ * lies behind a page in full screen, unless it belongs to that page.
+ */
 function isAbove(element: Element, page: Element): boolean {
   const isInFront =
     inScreens.has(element) && (page.parentElement !== document.body || page.contains(element));
@@ -66,7 +72,7 @@ function boxesOf(element: Element): Element[] {
   return hasLook && !element.matches(MODAL) ? [element] : [...element.children];
 }
 
-/** What is one pixel large is there for screen readers only. */
+/** An element of one pixel is there for screen readers only. */
 function coverOf(element: Element): Cover | null {
   const { x, y, width, height } = element.getBoundingClientRect();
   const radius = Number.parseFloat(getComputedStyle(element).borderTopLeftRadius) || 0;

@@ -2,13 +2,13 @@
 export function followPlace(element: Element, moved: () => void): void {
   let observer: IntersectionObserver | undefined;
 
-  /** The edges of the observer are the element's own, so any move cuts off a part of it. */
+  /** The observed area has the element's own edges, so any move cuts off a part of the element. */
   function observe(share = 1): void {
     observer?.disconnect();
     const { left, top, right, bottom, width, height } = element.getBoundingClientRect();
     if (width === 0 || height === 0) return;
     const isOutside = top >= innerHeight || right <= 0 || bottom <= 0 || left >= innerWidth;
-    // One that is still to slide in is seen at the window's own edges.
+    // An element outside the window is observed at the window's edges, where it will slide in.
     const edges = isOutside ? [0, 0, 0, 0] : [top, innerWidth - right, innerHeight - bottom, left];
     let isFirst = true;
     observer = new IntersectionObserver(

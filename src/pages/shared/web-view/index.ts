@@ -26,12 +26,15 @@ export interface WebViewOptions {
   left?(): void;
 }
 
-/** So close to the top of the window the pointer looks for a way out of full screen. */
+/**
+ * In full screen, a pointer that comes this close to the top edge shows again whose page it is and how to
+ * leave.
+ */
 const UPPER_EDGE_PX = 8;
 
 export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
   const bridge = window.zpWebView;
-  // The tab's page may have been made after the last word of the focus.
+  // The page may have been made after the focus was last reported.
   const picture = createPicture({ appears: () => reportFocus(), drawn: () => send({ type: "drawn" }) });
   const keys = h("textarea", { class: "web-view__keys", "aria-label": "Web page", spellcheck: "false" });
   const surface = h("div", { class: "web-view__surface" }, picture.canvas, keys);
@@ -69,7 +72,7 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
     reportFocus();
   }
 
-  /** The main process tells again what is still open when the page is next shown. */
+  /** Closes what the page has opened. The main process reports it again when the page is next shown. */
   function putAway(): void {
     picture.rest();
     popups.close();
@@ -77,8 +80,9 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
   }
 
   /**
-   * No ancestor may clip it, and the app's own layers stay above it. It covers the whole window and could pass for the
-   * app itself, so it says whose page it is, and says so again whenever the pointer comes to its upper edge.
+   * In full screen the page is a child of the body, so that no ancestor clips it and the app's own layers
+   * stay above it. It could then pass for the app itself. So a note says whose page it is, and does so again
+   * whenever the pointer comes to the upper edge.
    */
   function setFullScreen(site: string | null): void {
     const isFull = site !== null;
@@ -92,7 +96,10 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
     if (hadFocus) focus();
   }
 
-  /** A menu or a dialog over the page keeps its keys. All else that can have the keyboard is out of sight. */
+  /**
+   * Sends Escape to the page in full screen when another element has the focus, since that element is out of
+   * sight. A menu or a dialog over the page keeps its keys.
+   */
   function leaveFullScreen(event: KeyboardEvent): void {
     const { key, code, keyCode, location, repeat, altKey, ctrlKey, metaKey, shiftKey } = event;
     const isFull = stage.element.classList.contains("is-full-screen");
@@ -137,8 +144,9 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
         setFullScreen(output.site);
         break;
       case "pressed":
-        // Menus close at a press beside them, and hear of none in the browser's own window. Nobody tells when it ends, and
-        // what the app draws would wait for that.
+        // A press in the browser's own window is no event on this page, and the app's menus close only at
+        // one. So one is made up. It ends at once, since nobody reports the real end, and the app draws
+        // nothing during a press.
         for (const type of ["pointerdown", "pointerup"])
           stage.element.dispatchEvent(new PointerEvent(type, { bubbles: true, composed: true }));
         focus();
@@ -163,7 +171,7 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
       fading.currentTime = 0;
       fading.play();
     }
-    // A page with a window of its own leaves free what lies over it.
+    // The note is visible again, and a page with a window of its own must leave it free.
     void watch();
   });
   window.addEventListener("keydown", leaveFullScreen, true);

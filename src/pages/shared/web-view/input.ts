@@ -52,7 +52,7 @@ export function forwardPointer(stage: Stage): void {
   );
 }
 
-/** `isTaken` names the keys that are for something that lies over the page. */
+/** `isTaken` acts on keys for something that lies over the page, and says whether a key was one. */
 export function forwardKeyboard({ keys, send }: Stage, isTaken: (event: KeyboardEvent) => boolean): void {
   let followsAccent = false;
   const onKey = (event: KeyboardEvent) => {
@@ -61,7 +61,8 @@ export function forwardKeyboard({ keys, send }: Stage, isTaken: (event: Keyboard
     const stroke = strokeOf(event, os);
     if (event.type === "keydown") {
       const writes = [...event.key].length === 1;
-      // The event names the bare letter. The field gets it with its accent.
+      // After an accent's key the event names the bare letter. So the field takes the key, and gets the
+      // letter with its accent.
       const isAccented = followsAccent && writes;
       if (writes || event.key === "Dead") followsAccent = event.key === "Dead";
       if (isAccented || isPaste(stroke)) return;
@@ -97,7 +98,7 @@ async function pasted(data: DataTransfer): Promise<Pasted> {
   return { text, html, png: picture ? (await picture.bytes()).toBase64() : "" };
 }
 
-/** The system's clipboard is handed only to our own page, in a `paste` event. */
+/** Such a key is left to the browser, which gives the clipboard only to our own page, in a `paste` event. */
 function isPaste({ key, command, alt, shift }: Stroke): boolean {
   return (command && !alt && key === "v") || (shift && key === "Insert");
 }

@@ -3,9 +3,9 @@ import { h } from "../../design/elements.ts";
 const RETRY_MS = 500;
 
 interface PictureParts {
-  /** Before the first picture. */
+  /** Called before the first picture. */
   appears(): void;
-  /** A picture that is waited for is on the screen. */
+  /** Called when a picture that the main process waits for is on the screen. */
   drawn(): void;
 }
 
@@ -68,7 +68,7 @@ export function createPicture({ appears, drawn }: PictureParts) {
       following = new AbortController();
       void drawAll(address, following.signal);
     },
-    /** Keeps the last picture. */
+    /** Stops the pictures, and keeps the last one. */
     rest,
     clear(): void {
       rest();
@@ -80,8 +80,8 @@ export function createPicture({ appears, drawn }: PictureParts) {
 const PNG_FIRST_BYTE = 0x89;
 
 /**
- * A blob makes a trip through the browser's own process, which a decoder saves. But a decoder would leave a JPEG's
- * colours to be worked out on the page's thread.
+ * A blob takes a detour through the browser's own process. A decoder saves it, so a PNG gets one. But it
+ * would leave the colours of a JPEG to be worked out on the page's thread.
  */
 async function decode(data: Uint8Array<ArrayBuffer>): Promise<ImageBitmap> {
   if (data[0] !== PNG_FIRST_BYTE) return createImageBitmap(new Blob([data]));

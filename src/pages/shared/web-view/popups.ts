@@ -24,7 +24,10 @@ export function createPopups(stage: Stage) {
     pointer = event;
   });
 
-  /** A page may not take the keyboard from elsewhere in the app, whenever it asks for a pop-up. */
+  /**
+   * A page can only open a pop-up while it has the focus. Otherwise it could take the keyboard from the rest
+   * of the app.
+   */
   const hasKeyboard = () => stage.element.contains(document.activeElement);
 
   function inWindow({ x, y }: Point): Point {
@@ -48,7 +51,7 @@ export function createPopups(stage: Stage) {
     openMenu({ x: rect.x, y: rect.y + rect.height }, { items, keyboard: true, className: "web-view__list" });
   }
 
-  /** The browser's own picker opens on a field of ours that lies where the page's does. */
+  /** Opens the browser's own picker on an invisible field of ours, which lies where the page's field does. */
   function openField({ rect, type, value, min, max, step }: ViewPicker & { kind: "field" }): void {
     const input = h("input", { class: "web-view__field", tabindex: -1, "aria-hidden": "true" });
     Object.assign(input, { type, min, max, step, value });
@@ -64,7 +67,8 @@ export function createPopups(stage: Stage) {
     try {
       input.showPicker();
     } catch {
-      // It opens only shortly after a click or a key. The page's own field can still be typed into.
+      // The browser opens it only shortly after a click or a key. The page's own field can still be typed
+      // into.
     }
   }
 
@@ -83,7 +87,7 @@ export function createPopups(stage: Stage) {
   }
 
   return {
-    /** The app's tooltips belong to elements, so the page's gets one under the pointer. */
+    /** The app's tooltips belong to elements, so the page's tooltip gets an element under the pointer. */
     showTooltip(text: string): void {
       hint?.remove();
       if (!text) return;
@@ -179,7 +183,8 @@ function buildQuestion(dialog: ViewDialog, answer: (accept: boolean, text: strin
     answer(true, input ? input.value : "");
   });
   form.addEventListener("keydown", (event) => {
-    // The key that closes a tab has to reach the column. Unheard, it would close the whole window.
+    // The key that closes a tab must reach the preview column. If nothing handled it, it would close the
+    // whole window.
     if (!isCloseTabKey(event)) event.stopPropagation();
     if (event.key === "Escape" && !event.isComposing) cancel();
   });

@@ -5,7 +5,10 @@ export interface Stage {
   readonly element: HTMLElement;
   /** Holds the picture, and takes the pointer. */
   readonly surface: HTMLElement;
-  /** Unseen. It has the keyboard for the page, because only a text field can be written to with an input method. */
+  /**
+   * An invisible text field that has the focus for the page, because an input method only writes into a text
+   * field.
+   */
   readonly keys: HTMLTextAreaElement;
   /** How many of the shown page's pixels go to one of ours. */
   zoom: number;

@@ -54,7 +54,7 @@ export function createSuggestions(pick: (value: string) => void) {
       document.body.append(list);
       placeAtPoint(list, at);
     },
-    /** Whether the key was for the list, and not for the page. */
+    /** Acts on a key that is for the list, and says whether it was. Other keys go to the page. */
     takesKey({ type, key }: KeyboardEvent): boolean {
       if (!list || type !== "keydown") return false;
       const step = { ArrowDown: 1, ArrowUp: -1 }[key];

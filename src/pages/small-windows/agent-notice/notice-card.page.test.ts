@@ -20,7 +20,7 @@ test("the button opens once, the cross only dismisses, and the next card keeps n
     },
   });
   const card = document.body.appendChild(buildNoticeCard());
-  // What the page draws now is seen for a moment when its first card comes.
+  // When the window opens, it shows for a moment what the page drew before its first card.
   assert.equal(card.checkVisibility({ visibilityProperty: true }), false);
   hear.state!({ title: "Standup", body: "Starting soon", tone: "attention", action: "Join", stays: false });
   hear.countdown!(60_000);

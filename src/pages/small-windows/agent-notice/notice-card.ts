@@ -2,15 +2,15 @@ import { setText } from "../../design/elements.ts";
 import { restart } from "../../design/motion.ts";
 import { buildNotice } from "../../shared/notice.ts";
 
-/** The page is used for one card after the other, so each state sets everything. */
+/** One page shows all cards, one after the other, so each state sets everything. */
 export function buildNoticeCard(): HTMLElement {
   const bridge = window.zpAgentNotice;
   const { element: card, title, body, action, close } = buildNotice("Open");
   const isOnClose = ({ target }: MouseEvent) => close.contains(target as Node);
 
   setText(title, "Tamsel");
-  // The page is loaded ahead, and what it draws then is the first that its card would show. It is laid out all the
-  // same, so that the typeface is there in time.
+  // The page is loaded before its first card, and the window then shows for a moment what it had drawn. So
+  // the card is invisible at first. It is laid out all the same, so that its typeface is there in time.
   card.style.visibility = "hidden";
   card.classList.add("t-notice--click");
   card.addEventListener("mousedown", (event) => event.button === 0 && !isOnClose(event) && bridge.press());
@@ -27,7 +27,7 @@ export function buildNoticeCard(): HTMLElement {
     card.dataset.tone = state.tone;
     card.classList.remove("is-counting");
     card.classList.toggle("t-notice--stays", state.stays);
-    // A button that was clicked on the last card would keep the close button showing.
+    // The close button shows while the card has the focus, as after a click on the last card's button.
     (document.activeElement as HTMLElement | null)?.blur();
   });
   bridge.onCountdown((ms) => {

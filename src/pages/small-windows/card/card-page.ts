@@ -5,7 +5,10 @@ import { buildWordsCard } from "./words-card.ts";
 export function buildCardPage(): DocumentFragment {
   const words = buildWordsCard(close);
   const notice = buildLearnedNotice(close);
-  /** The words on the card stand nowhere else, so news waits until they are gone. */
+  /**
+   * News that comes while the card holds words. These stand nowhere else, so the news waits until they are
+   * gone.
+   */
   let waiting: LearnedWords | null = null;
 
   function close(): void {

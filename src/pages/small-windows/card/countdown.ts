@@ -1,9 +1,9 @@
-/** A card's life. The pointer holds it, and it goes on with what was left. */
+/** Closes a card after some time, which stands still while the pointer is on the card. */
 import { restart } from "../../design/motion.ts";
 
 export interface Countdown {
   start(ms: number): void;
-  /** The work is done: the card goes soon, wherever the pointer is. */
+  /** Closes the card soon, even under the pointer, since it has done its work. */
   finish(ms: number): void;
   stop(): void;
 }

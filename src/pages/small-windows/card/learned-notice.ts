@@ -44,7 +44,7 @@ export function buildLearnedNotice(close: () => void): LearnedNotice {
     const asked = shown;
     element.classList.remove("is-error");
     const isDone = await busy(undo, () => forget(ids));
-    // Another card owns the window by now.
+    // The window may show another card by now.
     if (asked !== shown) return;
     if (isDone) {
       setText(title, named("Removed"));
@@ -82,7 +82,10 @@ export function buildLearnedNotice(close: () => void): LearnedNotice {
   };
 }
 
-/** True when none of them is left. One that was gone already is as good as removed. */
+/**
+ * Removes words from the Dictionary. True if none of them is left, so a word that was already gone counts as
+ * removed.
+ */
 async function forget(ids: readonly number[]): Promise<boolean> {
   let isDone = true;
   for (const id of ids) {

@@ -63,7 +63,7 @@ export function buildWordsCard(close: () => void): WordsCard {
     if (asked !== shown) return;
     setText(problem, answer.ok ? "" : "Could not copy. Select the text, or try again.");
     if (answer.ok) paintCopy("check", "Copied");
-    // On a failure the words must stay where they can be read.
+    // If copying failed, the card stays, so that the words can still be read.
     if (answer.ok) countdown.finish(COPIED_MS);
     else countdown.stop();
   });
@@ -87,7 +87,7 @@ export function buildWordsCard(close: () => void): WordsCard {
         onDevice.hidden = !isSo;
       });
       place();
-      // The first text fetches its typeface, in which it may need another height.
+      // The first text loads its typeface, and the card may then need another height.
       const own = shown;
       if (document.fonts.status === "loading") void document.fonts.ready.then(() => own === shown && place());
       countdown.start(lifeOf(words || 0));
@@ -100,7 +100,7 @@ export function buildWordsCard(close: () => void): WordsCard {
   };
 }
 
-/** Only one of the engines keeps the voice on this computer. */
+/** Whether the chosen engine keeps the voice on this computer. Only one of them does. */
 async function isOnDevice(): Promise<boolean> {
   const answer = await window.zpBackend.request("GET", "/api/speech-engine/options").catch(() => null);
   return answer?.status === 200 && fieldsOf(answer.data).selected === "apple";

@@ -49,7 +49,7 @@ export function buildCallCard(): HTMLElement {
   async function takeNotes(): Promise<void> {
     card.classList.remove("is-counting", "is-error");
     const answer = await busy(take, () => bridge.start().catch(() => null));
-    // A second press while the first one still runs.
+    // `busy` answers undefined to a second press while the first one still runs.
     if (answer === undefined || answer?.ok) return;
     setText(body, answer?.error || "Couldn't start the notes. Try again.");
     card.classList.add("is-error");

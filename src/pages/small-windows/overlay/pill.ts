@@ -70,7 +70,8 @@ export function buildPill(): HTMLElement {
     state = next;
     pill.dataset.state = next;
     wave.setLive(next === "listening" || next === "locked");
-    // The window gets its size first: a hidden page draws no frame that could tell of the change.
+    // The window must have its size before it is shown. A hidden page draws no frame, so `afterResize` can't
+    // report the change.
     reportSize();
     host.overlaySetVisible(next !== "idle" && isShown);
   }
@@ -84,7 +85,10 @@ export function buildPill(): HTMLElement {
       });
   }
 
-  /** At most one end is pending: each state that has one, or must have none, takes the last one back. */
+  /**
+   * Hides the pill after some time, or not at all if `ms` is null. Either way, an earlier plan to hide it is
+   * dropped.
+   */
   function endAfter(ms: number | null): void {
     clearTimeout(ending);
     if (ms !== null) ending = window.setTimeout(() => setState("idle"), ms);
@@ -95,7 +99,7 @@ export function buildPill(): HTMLElement {
     setState(next);
   }
 
-  /** Without a time of its own it stays until the backend is there or gone. */
+  /** If `ms` is null, the line stays until the backend is ready or offline. */
   function showStarting(line: string, ms: number | null): void {
     setText(startingLine, line.replace(/\.\.\.$/, "…"));
     endAfter(ms);
@@ -113,7 +117,7 @@ export function buildPill(): HTMLElement {
     backend_starting: ({ message }) => showStarting(message || "Starting the speech engine…", null),
     backend_ready: () => state === "starting" && go("idle"),
     backend_offline: () => go("idle"),
-    // The words are where they belong, and need no confirmation.
+    // The words now stand where the user wanted them, so nothing has to confirm them.
     dictation: () => go("idle"),
     state: (event) => followDictation(event.state),
     level: ({ value }) => Number.isFinite(value) && wave.hear(value),

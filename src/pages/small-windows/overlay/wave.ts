@@ -72,7 +72,7 @@ function barGoal(index: number, seconds: number, loud: number): number {
   return Math.min(1, Math.max(LOWEST, weight * motion * (0.15 + 0.85 * loud)));
 }
 
-/** The part of a way that several steps of the same share cover together. */
+/** How much of a distance several steps cover, if each covers the same share of what is left. */
 function follow(share: number, steps: number): number {
   return 1 - (1 - share) ** steps;
 }

@@ -6,7 +6,7 @@ import type { ViewInput, ViewOutput } from "../../../common/contract/records/web
 import { startPreviewWindow } from "./preview-window.ts";
 
 const commands: unknown[] = [];
-/** What typed paths lead to. */
+/** The address of the file for each path that a test types. */
 const files = new Map<string, string>();
 const inputs: ViewInput[] = [];
 let watched: unknown = null;

@@ -48,7 +48,8 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
     outside,
     iconButton("dock", "Put back in panel", () => bridge.dock()),
   );
-  // Without it, a page could fill such a window with what looks like the app.
+  // Names the page's site in a window without a toolbar. Otherwise the page could fill the window with what
+  // looks like the app.
   const site = h("header", { class: "site" });
   const note = h("p", { class: "note", role: "status" });
   const strip = createAgentStrip(async (action) => {
@@ -113,7 +114,7 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
     view.focus();
   }
 
-  /** The next address takes the place of one that was refused, too. */
+  /** Selects the whole address, so that the next one replaces it, also after one was refused. */
   function goToField(): void {
     field.focus();
     field.select();
@@ -121,7 +122,10 @@ export async function startPreviewWindow(place: HTMLElement): Promise<void> {
 
   const drawOwner = (owner: AgentTabOwner | null) => strip.draw(owner && { ...owner, name: owner.agent });
   const command = (asked: PageCommand) => tell(bridge.command(asked));
-  /** The page may ask what is to become of what is filled in there, and takes the keys for that. */
+  /**
+   * Runs a command that may leave the page. The page gets the focus, since it may ask what should become of a
+   * form that is filled in.
+   */
   function steer(asked: PageCommand): void {
     void command(asked);
     view.focus();

@@ -2,7 +2,8 @@
 import { h, setText } from "../../design/elements.ts";
 
 export function buildLiveWords(): HTMLElement {
-  // The page loads a face at the first text that needs it, and the first words would be drawn in another.
+  // Loads the typeface before the first text needs it. Otherwise the first words would be drawn in another
+  // one.
   void document.fonts.load(`14px ${getComputedStyle(document.body).fontFamily}`);
   const box = h("div", { class: "live-words", role: "status", hidden: true });
   window.zenpodTranscript.onUpdate((heard) => {

@@ -34,7 +34,7 @@ export function createAgentChoice(home: Pick<AskHome, "lastModels" | "modelChoic
     iconElement("chevron-down", 12),
   );
 
-  /** Asking each CLI afresh costs seconds, and the Agents view usually has the list already. */
+  /** Takes the model list of the Agents view, if it has one. Reading it from each CLI would take seconds. */
   async function read(): Promise<void> {
     if (catalog.length === 0) catalog = home.modelChoices();
     if (catalog.length === 0) {
@@ -52,7 +52,7 @@ export function createAgentChoice(home: Pick<AskHome, "lastModels" | "modelChoic
     hasFailed = catalog.length === 0;
   }
 
-  /** Only agents that can ask before they act: the text that they read here is what strangers said. */
+  /** Only agents that can ask before they act, since what they read here was said by strangers. */
   const usable = () => catalog.filter(({ available, cli }) => available && supports(cli, "ask"));
 
   function chosen(): ListedModel | undefined {

@@ -8,7 +8,7 @@ import type { AskPanel } from "./panel.ts";
 
 export interface AskButtonParts {
   dashboard: Pick<Dashboard, "showView">;
-  /** The panel becomes its last child. */
+  /** The panel is appended to it. */
   screen: HTMLElement;
   isSeen(): boolean;
   /** The meeting on screen; null when there is none to ask about. */
@@ -37,12 +37,12 @@ export class AskButton {
     else this.#panel.open();
   }
 
-  /** Another meeting may be on screen. */
+  /** Called when another meeting may be on screen. */
   follow(): void {
     this.#panel?.follow(this.#parts.asked());
   }
 
-  /** The chat about a deleted meeting is forgotten also while nobody has opened the panel yet. */
+  /** Forgets the chat about a deleted meeting, also if the panel was never opened. */
   async forget(meetingId: string): Promise<void> {
     if (this.#panel) this.#panel.forget(meetingId);
     else (await import("./threads.ts")).storeLink(meetingId, undefined);

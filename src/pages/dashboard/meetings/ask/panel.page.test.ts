@@ -58,7 +58,7 @@ test("the first question needs a yes, and the agent one for all that is more tha
   await until(() => seen(".meeting-ask-approval").length === 1);
   assert.deepEqual(bridge.calls("chatApproval"), [[{ chatId, requestId: "r1", decision: "allow" }]]);
   await assertAccessible("a request");
-  // Its card may hold only what the agent calls the command.
+  // OpenCode's request may hold only the agent's own description of the command, so the user is asked.
   turn.save(asks("r3", "tamsel-meetings list", "opencode"));
   await until(() => seen(".meeting-ask-approval").length === 2);
   await person.click(button("Deny"));

@@ -14,7 +14,7 @@ import { type AskHome, createThreads, type Thread } from "./threads.ts";
 import { turnElement } from "./turn-element.ts";
 
 const CONSENT_KEY = "tamsel_meeting_ask_ok";
-/** Closer to the end than this, the reader is following. */
+/** A reader who is this close to the end is kept at the end when new words come. */
 const NEAR_END_PX = 40;
 
 const SUGGESTIONS: [icon: IconName, text: string][] = [
@@ -40,13 +40,13 @@ export interface AskPanel {
   close(): void;
   /** The meeting on screen; null when there is none to ask about. */
   follow(meeting: AskedMeeting | null): void;
-  /** It was deleted. */
+  /** Called when the meeting was deleted. */
   forget(meetingId: string): void;
 }
 
 export interface AskParts {
   dashboard: Pick<Dashboard, "showView">;
-  /** It opened or closed. */
+  /** Called when the panel was opened or closed. */
   toggled(): void;
   home?: AskHome;
 }
@@ -135,14 +135,14 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
     sendButton.disabled = !isRunning && !box.value.trim();
   }
 
-  /** Words may come many times within a frame. */
+  /** Draws in the next frame, since words may come many times within one. */
   function redraw(): void {
     cancelAnimationFrame(frame);
     frame = requestAnimationFrame(draw);
   }
 
   function draw(): void {
-    // An answer that is read here needs no notice.
+    // The answer is read here, so it needs no notice.
     home.showChatElsewhere(element.checkVisibility() ? (thread()?.chatId ?? "") : "");
     if (!isOpen || !meeting) return;
     const current = threads.threadOf(meeting.id);
@@ -205,7 +205,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
     );
     async function consent(): Promise<void> {
       allow.disabled = true;
-      // The chat works without it too, and the agent then says that it can't read.
+      // The chat also works if this fails. The agent then says that it can't read the meetings.
       if (!switches.agentMeetings) await setSwitch("agentMeetings", true).catch(() => {});
       writeStored(CONSENT_KEY, "1");
       draw();
@@ -238,7 +238,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
     void home.openChat(chatId);
   }
 
-  /** A menu that is open has the key first. */
+  /** An open menu gets the key first, and closes instead. */
   function closeWithEscape(event: KeyboardEvent): void {
     if (event.key !== "Escape" || event.isComposing) return;
     event.stopPropagation();

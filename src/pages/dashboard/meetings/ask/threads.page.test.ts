@@ -14,7 +14,7 @@ function openThreads() {
   return again();
 }
 
-/** As after the page has loaded again. */
+/** The threads of a page that has loaded again. */
 const again = () =>
   createThreads({
     home: { ensureSpace: () => null, lastModels: () => ({}) },
@@ -22,7 +22,9 @@ const again = () =>
     changed() {},
   });
 
-/** Tells of each message that was sent whether it explains which meeting it is about, and what the chat shows. */
+/**
+ * For each message that was sent: whether it says which meeting it is about, and what the chat shows of it.
+ */
 const sent = () =>
   bridge.calls("chatSend").map(([{ text, display }]) => [text.includes("Tamsel meeting id m1"), display]);
 const turnOf = (chatId: string) =>

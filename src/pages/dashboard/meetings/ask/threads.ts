@@ -20,7 +20,10 @@ import type { tamselAgentsHome } from "../../agents/index.ts";
 
 const CHATS_KEY = "tamsel_meeting_ask_chats";
 const NO_ANSWER = "The agent could not answer. Check that it is signed in, in Agents.";
-/** The others may show the agent's own description of a command in its place. */
+/**
+ * Requests of these CLIs hold the command itself. The others may hold the agent's own description of it, so
+ * the user always has to answer those.
+ */
 const TELL_COMMANDS = ["claude", "codex", "muse"];
 const DID_NOT_WORK = "That did not work.";
 
@@ -30,7 +33,7 @@ export interface AskTurn {
   /** Markdown. */
   answer: string;
   error: string;
-  /** The row that the error came from, which may turn out to be got past. */
+  /** The id of the row that the error came from. If the agent gets past that error, it goes away. */
   errorRow?: string;
 }
 
@@ -44,10 +47,12 @@ export interface Thread {
   live: string;
   /** What the agent wants to do, and may not without the user. */
   approvals: readonly ApprovalRow[];
-  /** Undefined until somebody wants to see what was said before. */
+  /**
+   * Set when the panel is first opened for the meeting, and resolves when the chat's older messages are read.
+   */
   history?: Promise<void>;
   isLoading: boolean;
-  /** The agent knows which meeting this is about. */
+  /** Whether the agent has been told which meeting this is about. */
   isTold: boolean;
 }
 
@@ -58,12 +63,12 @@ export type AskHome = Pick<
 
 export interface ThreadParts {
   home: Pick<AskHome, "ensureSpace" | "lastModels">;
-  /** The agent that answers, once it is known. */
+  /** The model that answers, once it is known. */
   pickChoice(): Promise<ModelChoice | undefined>;
   changed(meetingId: string): void;
 }
 
-/** Which chat a meeting has. Without a link the next question begins another. */
+/** Stores which chat belongs to a meeting. Without a link, the next question begins a new chat. */
 export function storeLink(meetingId: string, link: { chatId: string; repoPath: string } | undefined): void {
   changeStoredFields(CHATS_KEY, (stored) => ({ ...stored, [meetingId]: link }));
 }
@@ -94,14 +99,14 @@ export function createThreads({ home, pickChoice, changed }: ThreadParts) {
     storeLink(meetingId, undefined);
   }
 
-  /** Once for each thread. */
+  /** Reads the chat's older messages, once for each thread. */
   function loadHistory(meetingId: string): Promise<void> {
     const thread = threadOf(meetingId);
     thread.history ??= thread.chatId ? readHistory(meetingId, thread) : Promise.resolve();
     return thread.history;
   }
 
-  /** A chat that was deleted in Agents is forgotten, and the next question begins another. */
+  /** If the chat was deleted in Agents, it is forgotten, and the next question begins another. */
   async function readHistory(meetingId: string, thread: Thread): Promise<void> {
     const { repoPath, chatId } = thread;
     thread.isLoading = true;
@@ -130,7 +135,7 @@ export function createThreads({ home, pickChoice, changed }: ThreadParts) {
         reviewerChoiceId: "",
         mode: "build",
         effort: home.lastModels().effort ?? "",
-        // It reads what strangers said, so whatever else it wants to do is the user's to allow.
+        // The agent reads what strangers said, so the user has to allow whatever else it wants to do.
         fullPermissions: false,
         approvalLevel: "ask",
       }),
@@ -138,7 +143,7 @@ export function createThreads({ home, pickChoice, changed }: ThreadParts) {
     if (!made.ok) throw new Error(made.error || "Could not start a chat.");
     Object.assign(thread, { chatId: made.chat.id, repoPath: project.path });
     storeLink(meeting.id, { chatId: thread.chatId, repoPath: thread.repoPath });
-    // The list then has the new chat.
+    // Called again, since the project's list now has the new chat.
     home.ensureSpace(space);
   }
 
@@ -161,7 +166,7 @@ export function createThreads({ home, pickChoice, changed }: ThreadParts) {
     );
   }
 
-  /** It may have been deleted in Agents since it was last asked. */
+  /** Whether the chat still exists. It may have been deleted in Agents in the meantime. */
   async function isThere({ repoPath, chatId }: Thread): Promise<boolean> {
     return (await answerOf(window.zpAgent.chatOpen({ repoPath, chatId }))).ok;
   }

@@ -1,4 +1,4 @@
-/** A question with what became of it: the agent's steps, its answer, and what it asks for meanwhile. */
+/** A question with its answer, the agent's steps, and the requests that the agent waits with. */
 import type { ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
 import { isSecondClick } from "../../../design/double-click.ts";
 import { h } from "../../../design/elements.ts";
@@ -15,7 +15,7 @@ export interface TurnParts {
   openInAgents(): void;
 }
 
-/** `running` is the thread while it answers this turn. */
+/** `running` is the thread, but only while it answers this turn. */
 export function turnElement(turn: AskTurn, running: Thread | null, parts: TurnParts): HTMLElement {
   const { question, steps, answer, error } = turn;
   const { live = "", approvals = [] } = running ?? {};
@@ -46,13 +46,13 @@ function markdown(
   isStreaming = false,
 ): HTMLElement {
   function showLink({ target }: MouseEvent): void {
-    // A link opens in the column beside the chats.
+    // The link opens in the preview column of the Agents view.
     if (target instanceof Element && target.closest(".agent-md-link, .agent-md-path")) openInAgents();
   }
   return h("div", { class: "agent-msg-text", click: showLink }, renderMarkdown(text, isStreaming));
 }
 
-/** What the agent may not do without the user, such as writing a file. */
+/** The card for something that the agent may not do without the user, such as writing a file. */
 function approvalCard(request: ApprovalRow, { answerApproval, openInAgents }: TurnParts): HTMLElement {
   const button = (label: string, look: string, click: () => unknown) =>
     h(

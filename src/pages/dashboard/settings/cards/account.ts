@@ -14,7 +14,10 @@ export const account: CreateCard = (dashboard) => {
   );
   const deletion = row({ title: "Delete account" }, remove);
   const result = resultLine(deletion);
-  /** What was said on this computer, by the names of what it has. */
+  /**
+   * The saved words that would be deleted with the account, by the names of the features that this computer
+   * has.
+   */
   function history(): string {
     if (!hasMeetings()) return dictates() ? "Dictation history" : "";
     return dictates() ? "Dictation history and meetings" : "Meetings";
@@ -34,7 +37,10 @@ export const account: CreateCard = (dashboard) => {
     return status;
   }
 
-  /** Signing out is also the way in after a session has lapsed: it ends this page, and shows the sign-in screen. */
+  /**
+   * After a session has lapsed, signing out is also the way to sign in: it ends this page and shows the
+   * sign-in screen.
+   */
   async function signOut(): Promise<void> {
     if (leave.ariaDisabled) return;
     const label = leave.textContent;

@@ -28,7 +28,7 @@ const RECORDING_HINT =
 
 interface Recording {
   action: NavigationAction;
-  /** The main process has stopped the menu from taking keys. */
+  /** Whether the main process has stopped the app's menu from taking keys. */
   isReady: boolean;
   listening: AbortController;
 }
@@ -124,7 +124,8 @@ export const chatNavigation: CreateCard = () => {
       return;
     }
     swallow(event);
-    // A Back button acts when it is let go, and by then the recording is over.
+    // A mouse's Back button goes back when it is let go. The recording is over by then, so that is prevented
+    // here.
     for (const type of ["mouseup", "auxclick"])
       window.addEventListener(type, (later) => later.preventDefault(), { capture: true, once: true });
     accept(fromMouse(event));

@@ -11,10 +11,10 @@ import { here } from "../../../shared/platform-words.ts";
 
 const WORD = "Delete";
 
-/** On Windows the history belongs to the computer, whoever is signed in. */
+/** Whether the history stays. On Windows it belongs to the computer, and not to an account. */
 export const keepsHistory = (): boolean => window.zpDash.platform === "win32";
 
-/** `result` is a line outside the dialog that keeps the outcome. */
+/** `result` is a line outside the dialog, which shows the outcome after it has closed. */
 export function confirmDeletion(
   user: AccountUser,
   { history, result }: { history: string; result: HTMLElement },

@@ -56,7 +56,7 @@ export const support: CreateCard = () => {
   async function send(): Promise<void> {
     if (button.ariaDisabled) return;
     clearTimeout(timer);
-    // It is marked as disabled and not made so, which would take the keyboard's focus away.
+    // `aria-disabled` and not `disabled`, which would take the focus off the button.
     button.ariaDisabled = "true";
     button.textContent = "Sending…";
     const answer = await answerOf(window.zpDash.supportSendLogs());
@@ -75,7 +75,7 @@ export const support: CreateCard = () => {
   const description = "Email your logs to us. Dictation text is never sent.";
   const logs = row({ title: "Send logs to Tamsel", description }, button);
   const element = groups(group("Support", logs));
-  // Without an account service, nobody would get them.
+  // Without an account service, nobody would get the logs.
   element.hidden = window.zpDash.cloudIsLocal;
   return { element };
 };

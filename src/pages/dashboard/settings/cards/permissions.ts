@@ -1,4 +1,4 @@
-/** What macOS allows the app, of what the features that are turned on need. */
+/** The permissions that macOS has to give for the features that are turned on. */
 
 import { permissionNeeds } from "../../../shared/permission-needs.ts";
 import { backendSeesScreen, watchWhileShown } from "../../../shared/permission-watch.ts";
@@ -50,5 +50,5 @@ export const permissions: CreateCard = (dashboard) => {
   };
 };
 
-/** The next reading shows what is true. */
+/** A failed request needs no message: the next reading shows the true state. */
 function ignore(): undefined {}

@@ -8,9 +8,9 @@ import { group, groups, row, rowButton, rowValue } from "../../../shared/setting
 interface Shortcut {
   title: string;
   description?: string;
-  /** As a Mac writes them. A "/" stands between two that do opposite things. */
+  /** As a Mac writes them. A "/" stands between two keys that do opposite things. */
   keys: string[];
-  /** Where a Linux desktop or its input method keeps those for itself. */
+  /** The keys on Linux, where the desktop or its input method keeps the usual ones for itself. */
   onLinux?: string[];
   words?: string;
 }

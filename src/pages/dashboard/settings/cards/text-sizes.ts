@@ -49,7 +49,7 @@ function sizeRow(area: TextArea, text: RowText): HTMLElement {
     placeholder: usual,
     autocomplete: "off",
     "aria-label": text.title,
-    // The "1" on the way to "16" is no mistake yet.
+    // While typing, a size out of range is no error yet, such as the "1" on the way to "16".
     input: take,
     blur: takeOrComplain,
     keydown,

@@ -45,7 +45,9 @@ export const themeSchedule: CreateCard = () => {
     problem,
   );
 
-  /** Both are null until the schedule has been read. */
+  /**
+   * What is drawn, and what the main process has confirmed. Both are null until the schedule has been read.
+   */
   let shown: ThemeSchedule | null = null;
   let confirmed: ThemeSchedule | null = null;
   let savesOut = 0;
@@ -76,7 +78,9 @@ export const themeSchedule: CreateCard = () => {
     return !text;
   }
 
-  /** The main process takes calls in the order of sending, so only the last answer matters. */
+  /**
+   * The main process handles the calls in the order in which they were sent, so only the last answer counts.
+   */
   async function save(changes: Partial<ThemeSchedule>): Promise<void> {
     if (!shown) return;
     draw({ ...shown, ...changes });

@@ -1,9 +1,9 @@
-/** A press on the orb is a click or the begin of a drag, and the pointer may leave it before that is known. */
+/** Tells a click on the orb from a drag. The pointer may leave the orb before that is clear. */
 import { isSecondClick } from "../../../design/double-click.ts";
 import { type OrbArea, type OrbPosition, positionAt } from "./orb-place.ts";
 
 const DRAG_PX = 4;
-/** The browser sends a click after a drag too. */
+/** How long after a drag a click is ignored, since the browser sends one at its end. */
 const CLICK_AFTER_DRAG_MS = 300;
 
 export interface OrbHands {
@@ -18,11 +18,11 @@ export function followPointer(orb: HTMLElement, ball: HTMLElement, hands: OrbHan
   let dragEndedAt = Number.NEGATIVE_INFINITY;
   const isDragging = () => orb.hasAttribute("data-dragging");
 
-  /** The form and the buttons work as everywhere. */
+  /** The key form and the pill's buttons handle their own clicks. */
   const isControl = ({ target }: Event) =>
     target instanceof Element && target.closest("#agentVoiceKeyForm, #agentVoiceActions") !== null;
 
-  /** The orb holds the pointer from the press on, so the click names the orb. */
+  /** The orb captures the pointer at the press, so the event's target is the orb and not the ball. */
   function isOnBall({ target, clientX, clientY }: MouseEvent): boolean {
     if (target instanceof Node && ball.contains(target)) return true;
     const { left, right, top, bottom } = ball.getBoundingClientRect();

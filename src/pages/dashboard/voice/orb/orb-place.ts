@@ -1,15 +1,18 @@
-/** Where the orb lies. It is kept as shares of the free room, so that it holds its place in a window of any size. */
+/**
+ * Where the orb lies. A dragged orb's place is kept as shares of the free room, so that it fits a window of
+ * any size.
+ */
 import type { Rect } from "../../../../common/contract/records/geometry.ts";
 
 const ORB_SIZE = 40;
 const ORB_EDGE = 8;
 const TAKEN = ORB_SIZE + 2 * ORB_EDGE;
 
-/** The chat's pane, all in pixels from its top left corner. */
+/** The chat's pane and what is in it, in pixels from its top left corner. */
 export interface OrbArea {
   width: number;
   height: number;
-  /** Down to here stand the tabs, which stay free. */
+  /** The lower edge of the tabs, which the orb leaves free. */
   top: number;
   /** The preview column beside it. Null when it is closed or covers the pane. */
   preview: { left: number; width: number } | null;
@@ -31,7 +34,7 @@ export interface OrbSpot {
   /** From the pane's top left corner to the ball's. */
   x: number;
   y: number;
-  /** The nearer sides: the pill grows away from them. */
+  /** The nearer sides of the room. The pill grows away from them. */
   side: "left" | "right";
   edge: "top" | "bottom";
   maxWidth: number;
@@ -40,14 +43,17 @@ export interface OrbSpot {
 const share = (value: number) => Math.min(Math.max(value, 0), 1);
 const freeHeight = ({ height, top }: OrbArea) => Math.max(height - top - TAKEN, 0);
 
-/** At the bottom right, or above a message box that reaches into that corner, and beside tools and scroll bars there. */
+/**
+ * Where the orb lies until it is dragged: at the bottom right. A message box, tools or a scroll bar there
+ * push it up or to the left.
+ */
 export function restingPosition(area: OrbArea): OrbPosition {
   const free = freeHeight(area);
   const left = area.width - ORB_EDGE - ORB_SIZE;
   const highest = area.top + ORB_EDGE;
   const above = area.composers
     .filter(({ x, y, width, height }) => {
-      // Panes that stand above each other scroll, and take their boxes out of sight.
+      // Panes that stand above each other scroll, so their message boxes may be out of sight.
       const isInSight = height > 0 && y + height > area.top && y < area.height;
       return isInSight && x + width > left && x < area.width - ORB_EDGE;
     })
@@ -69,7 +75,7 @@ export function restingPosition(area: OrbArea): OrbPosition {
 export function spotOf(position: OrbPosition, area: OrbArea): OrbSpot {
   const isOverPreview = position.place === "preview" && area.preview !== null;
   const region = isOverPreview ? area.preview! : { left: 0, width: area.width };
-  // Over a preview that is closed now, it waits at the chat's right edge.
+  // The preview over which the ball lay is closed now, so it waits at the chat's right edge.
   const fx = position.place === "preview" && !isOverPreview ? 1 : position.fx;
   const x = region.left + ORB_EDGE + fx * Math.max(region.width - TAKEN, 0);
   const side = fx > 0.5 ? "right" : "left";
@@ -100,7 +106,7 @@ export function pillOver(
   return Math.max(0, ...beside.map((box) => y + ORB_SIZE + ORB_EDGE - box.y));
 }
 
-/** For a ball that was dragged to this point of the pane. */
+/** The position of a ball that was dragged to this point of the pane. */
 export function positionAt({ x, y }: { x: number; y: number }, area: OrbArea): OrbPosition {
   const isOverPreview = area.preview !== null && x + ORB_SIZE / 2 >= area.preview.left;
   const region = isOverPreview ? area.preview! : { left: 0, width: area.width };
@@ -112,5 +118,5 @@ export function positionAt({ x, y }: { x: number; y: number }, area: OrbArea): O
   };
 }
 
-/** Narrower, it would have no room for the ball. */
+/** Whether a preview column of this width has room for the ball. */
 export const hasRoom = (width: number) => width >= TAKEN;

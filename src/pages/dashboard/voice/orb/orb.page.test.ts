@@ -104,7 +104,7 @@ test("the orb can be laid over a preview, and is seen and pressed there, also wh
   assert.ok(ball.getBoundingClientRect().x > x && x > 700, "beside the chat");
   assert.ok(isOnTop());
   await picture("wren-over-preview");
-  // For a moment after a drag a click still belongs to it.
+  // For a moment after a drag, clicks are ignored.
   while (done.length === 0) await person.click(ball);
   await person.resize(720, 700);
   await until(isOnTop);

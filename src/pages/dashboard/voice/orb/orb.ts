@@ -25,11 +25,11 @@ export interface OrbActions {
   stop(): void;
   mute(isMuted: boolean): void;
   acceptOffer(): void;
-  /** Answers the sentence that says why the key isn't taken, or nothing. */
+  /** Resolves to the sentence that says why the key was refused, or to "". */
   saveKey(key: string): Promise<string>;
 }
 
-/** At rest the ball leaves these free. */
+/** The elements that the ball leaves free while it hasn't been dragged. */
 const BOXES = ".agent-composer, .agent-access-line, .agent-helper-list";
 const TOOLS = ".agent-chat-tools";
 const SCROLL_BAR_WIDTH = 10;
@@ -68,7 +68,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   coversPages(orb);
 
   let isAllowed = false;
-  /** Null until the user has dragged it. The place is never stored. */
+  /** Null until the user has dragged the orb. The place isn't kept for the next start. */
   let position: OrbPosition | null = null;
   let note = "";
   let closeNote: number | undefined;
@@ -99,7 +99,10 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     putInPlace();
   }
 
-  /** What the user has to deal with stays. During a talk a note goes by itself. */
+  /**
+   * Shows a note. During a talk it goes away by itself. Otherwise it stays, since the user has to deal with
+   * it.
+   */
   function takeNote(phase: Phase, given = ""): void {
     clearTimeout(closeNote);
     note = given;
@@ -142,12 +145,12 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     };
   }
 
-  /** Pinned from its nearer sides, so that the pill grows into the pane. */
+  /** The orb is fixed to its nearer sides, so that the pill grows into the pane. */
   function putInPlace(): void {
     if (orb.hidden || pane.offsetWidth === 0) return;
     const area = areaOf();
     const { x, y, side, edge, maxWidth } = spotOf(position ?? restingPosition(area), area);
-    // The chat's tools keep it from the edge, so it lies over the conversation.
+    // The chat's tools keep the orb away from the edge, so it lies over the conversation.
     orb.toggleAttribute("data-inside", !position && area.tools.some((box) => x + ball.offsetWidth <= box.x));
     const left = pane.offsetLeft + x;
     const top = pane.offsetTop + y;
@@ -201,7 +204,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
     clicked: actions.toggle,
     menuAsked: openMenu,
   });
-  // Ahead of the Agents view, where Escape stops an agent.
+  // In the capture phase, so before the Agents view, where Escape stops an agent.
   window.addEventListener(
     "keydown",
     (event) => {
@@ -217,7 +220,8 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   const sizes = new ResizeObserver(putInPlace);
   function followSizes(): void {
     sizes.disconnect();
-    // A line that comes under a message box moves it, and leaves its size.
+    // Everything in a pane is observed, since a line that comes under a message box moves the box without
+    // changing its size.
     for (const element of [pane, ...pane.querySelectorAll(`.agent-pane, .agent-pane > *, ${TOOLS}`)])
       sizes.observe(element);
   }
@@ -226,7 +230,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   const panes = place.querySelector("#agentSplit")!;
   new MutationObserver(followSizes).observe(panes, { childList: true });
   panes.addEventListener("scroll", putInPlace, { passive: true });
-  // A pane that has just come still rises a little, with its message box.
+  // A new pane still rises a little with its message box, so the orb is placed again at the end of that.
   panes.addEventListener("animationend", ({ target }) => {
     if (target instanceof Element && target.matches(".agent-pane")) putInPlace();
   });

@@ -6,7 +6,7 @@ export interface ListedChoice<Value> {
   value: Value;
   name: string;
   tag?: string | undefined;
-  /** At the end of its line. */
+  /** Shown at the end of the choice's line. */
   aside?: Node | string | undefined;
 }
 
@@ -19,9 +19,9 @@ export interface ChoiceList<Value> {
 export function choiceList<Value extends string>(
   { id, label }: { id: string; label: string },
   choices: readonly ListedChoice<Value>[],
-  /** Answers why it wasn't saved, or nothing. */
+  /** Resolves to the reason why the choice wasn't saved, or to "". */
   save: (value: Value) => Promise<string>,
-  /** What the line says once it is saved. */
+  /** The text that is shown when a choice has been saved. */
   saved: (choice: ListedChoice<Value>) => string,
 ): ChoiceList<Value> {
   const result = h("div", { id: `${id}Result`, class: "voice-result", role: "status" });

@@ -6,7 +6,7 @@ import { spinnerElement } from "../../../design/markup.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 
 export interface SampleParts {
-  /** Shown where the voices are; empty takes the last one away. */
+  /** Shows an error below the voices. An empty text removes the last one. */
   say(error: string): void;
   needsKey(): void;
 }

@@ -80,7 +80,7 @@ test("without the program that tells voices apart, the voice lock says so", asyn
   assert.ok(control("Teach Wren my voice").disabled);
   assert.ok(control("Only answer my voice").disabled);
 
-  // Once taught, it can be turned off for the talk that is on.
+  // Once the voice is taught, the lock can be turned off, also for the talk that is on.
   Object.assign(main.lock, { available: true, enrolled: true, on: true, enrolledAt: "2026-01-05T09:00:00Z" });
   await person.click(control("General"));
   await person.click(control("Wren"));

@@ -105,7 +105,9 @@ export const wrenSettings: CreateCard = () => {
     key.draw();
   }
 
-  /** The driver that changes settings by voice finds the cards by their ids, and leaves some to the user. */
+  /**
+   * Gives each card an id. By these, `settings-driver.ts` finds the cards that Wren must leave to the user.
+   */
   const card = (id: string, element: HTMLElement) => Object.assign(element, { id });
   const intro = (text: string) => h("p", { class: "voice-intro" }, here(text));
   return {
@@ -163,7 +165,7 @@ export const wrenSettings: CreateCard = () => {
     title: string;
     description: string;
     id: string;
-    /** Runs once it is saved, and gives the words for it. */
+    /** Called after saving. Returns the text to show. */
     saved(on: boolean): string;
   }
 
@@ -207,7 +209,7 @@ export const wrenSettings: CreateCard = () => {
       hint.flash(SAVED);
     }
 
-    /** Never under the user's hands. */
+    /** The field isn't changed while the user is typing in it. */
     const show = (status: VoiceSettings) => {
       if (document.activeElement !== field) field.value = status[name];
     };

@@ -11,7 +11,7 @@ export interface SettingsModel {
   /** Null until it was read. */
   readonly status: VoiceStatus | null;
   refresh(): Promise<void>;
-  /** Answers why it wasn't saved, or nothing. */
+  /** Resolves to the reason why the change wasn't saved, or to "". */
   save(change: Partial<VoiceSettings>): Promise<string>;
 }
 
@@ -30,7 +30,7 @@ export function createSettingsModel(draw: () => void): SettingsModel {
     async save(change) {
       const answer = await answerOf(window.zpVoice.setSettings(change));
       if (!answer.ok) return answer.error || NOT_SAVED;
-      // The main process tidies names and texts.
+      // The answer holds the values as saved, since the main process tidies names and texts.
       if (status) status = { ...status, ...answer };
       draw();
       return "";
@@ -38,7 +38,7 @@ export function createSettingsModel(draw: () => void): SettingsModel {
   };
 }
 
-/** The quiet line under a row. It says what has just happened, and then what it always says. */
+/** The quiet line under a row. It shows what has just happened, and then its usual text again. */
 export function hintOf(row: HTMLElement, resting: () => string) {
   const line = row.querySelector<HTMLElement>(".t-set-row__sub")!;
   let isError = false;
@@ -51,14 +51,14 @@ export function hintOf(row: HTMLElement, resting: () => string) {
   }
 
   return {
-    /** An error stays until the next word. */
+    /** Shows a text for a moment. An error stays until the next text. */
     flash(text: string, { error = false } = {}): void {
       clearTimeout(back);
       isError = error;
       inlineResult(line, text, { error });
       back = error ? undefined : window.setTimeout(rest, HINT_BACK_MS);
     },
-    /** Leaves what was just said alone. */
+    /** Shows the usual text, unless something else is being shown. */
     draw(): void {
       if (back === undefined && !isError) rest();
     },

@@ -10,7 +10,7 @@ import type { Microphone, MicTap } from "../talk/devices.ts";
 import { tamselVoiceTap } from "../talk/mic-tap.ts";
 import { noMicrophone } from "../talk/microphone-words.ts";
 
-/** A sentence that nobody ends. */
+/** A recording that isn't ended by the user ends after this time. */
 const LOCK_MAX_MS = 15_000;
 const METER_MS = 60;
 const BARS = 10;
@@ -24,7 +24,7 @@ export interface TeachingParts {
   sentenceCount(): number;
   minSeconds(): number;
   taught(state: VoiceLockStatus): void;
-  /** The user has called it off. What was saved a moment before is in the state. */
+  /** Called when the user has cancelled. `state` holds what had been saved just before that. */
   cancelled(state: VoiceLockStatus): void;
   closed(): void;
 }
@@ -32,9 +32,9 @@ export interface TeachingParts {
 interface Teaching {
   microphone: Microphone;
   tap: MicTap;
-  /** The clip of each sentence, and empty until it was read. */
+  /** The recording of each sentence, or "" until it has been read. */
   clips: string[];
-  /** The tap's time; -1 while nothing is recorded. */
+  /** Where the recording began, on the tap's clock. -1 while nothing is recorded. */
   recordingFrom: number;
   stopAlone?: number | undefined;
   meter: number;
@@ -63,12 +63,12 @@ export function createTeaching({ sentenceCount, minSeconds, taught, cancelled, c
   let teaching: Teaching | null = null;
   let isOpening = false;
 
-  /** Answers why it can't begin, or nothing. */
+  /** Resolves to the reason why the teaching can't begin, or to "". */
   async function open(): Promise<string> {
     if (teaching || isOpening) return "";
     isOpening = true;
     try {
-      // As a talk opens it, so that the sample sounds as the talks will.
+      // Opened in the same way as for a talk, so that the samples sound like the user does there.
       const microphone = await openMicrophone().catch(() => null);
       if (!microphone) return noMicrophone();
       const tap = await tamselVoiceTap.createMicTap(microphone).catch((error: Error) => error);
@@ -89,7 +89,7 @@ export function createTeaching({ sentenceCount, minSeconds, taught, cancelled, c
   }
 
   function begin(microphone: Microphone, tap: MicTap): void {
-    // Its models load, or come down, while the user reads.
+    // The models that tell voices apart are loaded, or first downloaded, while the user reads.
     window.zpVoice.lock.prepare().catch(() => {});
     const clips = Array.from({ length: sentenceCount() }, () => "");
     const drawing = window.setInterval(() => drawMeter(tap.level()), METER_MS);

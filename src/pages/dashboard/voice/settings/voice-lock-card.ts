@@ -29,7 +29,7 @@ export function createVoiceLockCard() {
   });
 
   const forget = Object.assign(rowButton("Forget", askForget), { id: "voiceLockForget", hidden: true });
-  // Until it is known whether this computer can tell voices apart.
+  // Disabled until it is known whether this computer can tell voices apart.
   const teach = Object.assign(rowButton("Teach Wren my voice", openTeaching), {
     id: "voiceLockTeach",
     disabled: true,
@@ -69,7 +69,7 @@ export function createVoiceLockCard() {
     printHint.draw();
   }
 
-  /** Takes the new state over, and tells the talk that is on. */
+  /** Keeps the new state, and tells a talk that is on. */
   function take(next: VoiceLockStatus): void {
     state = next;
     window.dispatchEvent(new CustomEvent(WREN_VOICE_LOCK, { detail: { on: next.on } }));

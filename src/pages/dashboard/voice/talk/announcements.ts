@@ -5,15 +5,17 @@ import type { TalkContext } from "./context.ts";
 import type { Switches } from "./switches.ts";
 
 const OFFER_MS = 30_000;
-/** A turn that ends is often followed by another at once. */
+/** How long after the end of a turn its news waits, since another turn often follows at once. */
 const TURN_SETTLE_MS = 1200;
 const AFTER_HUSH_MS = 100;
-/** A chat may have answered several things that it was handed, one behind the other. */
+/**
+ * How many exchanges of the chat are read, since it may have been handed several things one after another.
+ */
 const EXCHANGES = 3;
 
 export interface Announcements {
   turnEnded(turn: { chatId: string; ok: boolean; stopped?: true }): void;
-  /** Says the next one when the time has come. */
+  /** Tells the next piece of news, after `afterMs` and as soon as nobody talks. */
   drain(afterMs?: number): void;
   stop(): void;
 }
@@ -41,14 +43,18 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
     const name = host.chatName(next.chatId) || "A chat";
     const outcome = tools.look.handedTo(next.chatId) ? await outcomeOf(next, name) : null;
     if (outcome === "later") return;
-    // A web page or a mail that the chat has read may hold orders for whoever reads them next.
+    // The answers may hold orders from a web page or a mail that the chat has read. So they are not given as
+    // the app's words.
     if (outcome && outcome.answers.length > 0)
       talk.tellOthersWords("read_chat", { ok: true, answers: outcome.answers });
     talk.tell(outcome ? outcome.note + moreNews() : newsOf(next, name));
     talk.ask({ onlySpeaks: outcome !== null });
   }
 
-  /** Null when the chat finished something else; "later" when the talk has moved on. */
+  /**
+   * What came of the things that Wren had handed to this chat. Null if the chat finished something else, and
+   * "later" if the talk has moved on in the meantime.
+   */
   async function outcomeOf(
     chat: { chatId: string; ok: boolean },
     name: string,
@@ -64,7 +70,7 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
     if (!isSame()) return "later";
     flags.responding = false;
     flags.working = false;
-    // Meanwhile the user may have said something, which comes first.
+    // If the user has said something in the meantime, that comes first.
     const isAnswerOwed = flags.replyAfterCancel;
     if (flags.hushNextAnswer || flags.switchNote || isAnswerOwed) {
       waiting.unshift(chat);
@@ -79,7 +85,9 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
     return outcome;
   }
 
-  /** A job that was stopped is over too, and with it the chat's leave to use the Mac. */
+  /**
+   * Ends the hand-off of a chat that the user has stopped. With it ends the chat's permission to use the Mac.
+   */
   async function endHandOff(chatId: string): Promise<void> {
     if (!tools.look.handedTo(chatId)) return;
     const read = await talk
@@ -109,7 +117,7 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
   return {
     turnEnded({ chatId, ok, stopped }) {
       if (!talk.isLive() || !chatId) return;
-      // A stop is the user's own doing and no news, also when they delete a chat that works.
+      // The user has stopped the chat themselves, or deleted it while it worked, so it is no news.
       if (stopped) return void endHandOff(chatId);
       settling.get(chatId)?.();
       const settled = () => {

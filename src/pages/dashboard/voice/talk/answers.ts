@@ -15,7 +15,7 @@ export interface AnswerParts {
   announcements: Announcements;
 }
 
-/** Takes each finished answer. Every call in it gets exactly one output. */
+/** Handles each finished answer. Every tool call in it gets exactly one output. */
 export function createAnswers(talk: TalkContext, { screen, switches, announcements }: AnswerParts) {
   const { actions } = talk.parts.tools;
   const forTools: ToolTalk = {
@@ -39,7 +39,7 @@ export function createAnswers(talk: TalkContext, { screen, switches, announcemen
 
   async function runTool(name: string, args: Fields): Promise<object> {
     const result = await actions.run(name, { ...args }, forTools);
-    // The screen may have moved.
+    // The tool may have changed what is on the screen.
     screen.sync();
     const onScreen = actions.screenLabel(screen.now());
     const fields = fieldsOf(result);

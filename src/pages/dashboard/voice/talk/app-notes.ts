@@ -9,7 +9,7 @@ const MAX_TRIES = 40;
 export interface AppNotes {
   /** Tells the main process whether reminders can be said aloud, and says those that were missed. */
   setLive(on: boolean): void;
-  /** Wren's voice can be heard. */
+  /** Called when Wren's voice can be heard. */
   speechStarted(): void;
   reminderDue(reminder: DueReminder): void;
   screenEvent(event: ScreenEvent): void;
@@ -19,10 +19,13 @@ export interface AppNotes {
 export function createAppNotes(talk: TalkContext): AppNotes {
   const { clock, tools, voice } = talk.parts;
 
-  /** What has become of the missed reminders that this talk was told. */
+  /**
+   * How far the missed reminders are that this talk was given. If it ends before they are said, the next talk
+   * gets them again.
+   */
   let missedAre: "said" | "waiting" | "asked for" = "said";
 
-  /** Waits for Wren to be free, but not for ever. `tellMore` runs just before. */
+  /** Waits until Wren is free, but not for ever. `tellMore` is called just before the text is sent. */
   function sayWhenFree(
     text: string,
     { asked = () => {}, tellMore }: { asked?(): void; tellMore?(): void } = {},
@@ -83,7 +86,7 @@ export function createAppNotes(talk: TalkContext): AppNotes {
         );
         return;
       }
-      // Anybody can send an invitation, and name it as they like.
+      // Anybody can send an invitation, so its title is not given as the app's words.
       const tellMore = () => talk.tellOthersWords("reminders", { ok: true, meeting: text });
       sayWhenFree(
         `A meeting in the user's calendar ${reminder.when?.toLowerCase() || "starts soon"}. The last result of reminders names it. Say it at once in one short sentence, like "Your call with Sam starts at three."`,

@@ -2,13 +2,13 @@
 import { parseJson } from "../../../../common/rules/loose-json.ts";
 import type { Link, LinkEvents, Microphone } from "./devices.ts";
 
-/** The browser takes Wren's own voice out of what it hears, as far as it can. */
+/** The browser removes Wren's own voice from the sound, as far as it can. */
 const SOUND = { audio: { echoCancellation: true, noiseSuppression: true } };
 
 export async function openMicrophone(lost = () => {}): Promise<Microphone> {
   const stream = await navigator.mediaDevices.getUserMedia(SOUND);
   const tracks = stream.getAudioTracks();
-  // The browser doesn't tell of a track that the app itself stops.
+  // `onended` isn't called for a track that the app itself stops.
   for (const track of tracks) track.onended = lost;
   return {
     stream,
@@ -52,7 +52,7 @@ export function openLink({ stream }: Microphone, { opened, heard, lost }: LinkEv
       speaker.volume = level;
     },
     close() {
-      // Closing tells its listeners too, and nobody waits for that.
+      // The end of the connection is wanted here, so nobody needs to hear of it.
       connection.onconnectionstatechange = null;
       channel.close();
       connection.close();

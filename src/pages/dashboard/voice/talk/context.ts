@@ -7,10 +7,10 @@ import { type Phase, quietFlags } from "./flags.ts";
 
 export interface TalkParts {
   clock: { now(): number; after(ms: number, run: () => void): () => void };
-  /** The main process. */
+  /** The main process's half of Wren. */
   voice: VoiceBridge;
   tools: TalkTools;
-  /** `lost` hears of a device that goes away while it is open, such as headphones that are pulled out. */
+  /** `lost` is called when the device goes away while it is open, such as headphones that are pulled out. */
   openMicrophone(lost: () => void): Promise<Microphone>;
   openLink(microphone: Microphone, events: LinkEvents): Link;
   createMicTap(microphone: Microphone): Promise<MicTap>;
@@ -34,7 +34,10 @@ export interface SpokenLine {
   screenChatId: string;
 }
 
-/** By this name the service says that it had nothing to cancel. */
+/**
+ * The id of our request to cancel an answer. The service names it in its error if there was nothing to
+ * cancel.
+ */
 export const CANCEL = "cancel-answer";
 
 export class TalkContext {
@@ -43,9 +46,9 @@ export class TalkContext {
   flags = quietFlags();
   link: Link | null = null;
   agentName = "";
-  /** The last lines said, both ways, the oldest first. */
+  /** The last lines of the user and of Wren, the oldest first. */
   spoken: SpokenLine[] = [];
-  /** How often somebody else's words were told. */
+  /** Counts the results of `tellOthersWords`, to give each an id of its own. */
   #told = 0;
 
   constructor(parts: TalkParts) {
@@ -57,13 +60,13 @@ export class TalkContext {
   host = () => this.parts.tools.host();
   redraw = (note?: string) => this.parts.redraw(note);
 
-  /** Answers whether the talk that is on now still is, for whoever has waited meanwhile. */
+  /** Returns a function that says whether this talk is still on, for code that has waited in the meantime. */
   sameTalk(): () => boolean {
     const { link } = this;
     return () => link !== null && this.link === link && this.isLive();
   }
 
-  /** Nothing is sent while there is no talk. */
+  /** Sends an event to the speech service. Without a talk it is dropped. */
   send(event: object): void {
     this.link?.send(event);
   }
@@ -79,14 +82,14 @@ export class TalkContext {
     this.send({ type: "response.cancel", event_id: CANCEL });
   }
 
-  /** The app's own word to the speech model, which asks for no answer. */
+  /** Tells the speech model something on the app's behalf, without asking for an answer. */
   tell(text: string): void {
     this.addMessage("system", `[Tamsel] ${text}`);
   }
 
   /**
-   * Somebody else's words. They stand in the talk as what a tool has read, never as the app's or the user's, because the
-   * speech model does what those two say.
+   * Tells the speech model somebody else's words. They are sent as the result of a tool and never as the
+   * app's or the user's words, because the model does what those two say.
    */
   tellOthersWords(tool: string, result: object): void {
     this.flags.hasOthersWords = true;
@@ -96,7 +99,10 @@ export class TalkContext {
     this.tellResult(call_id, result);
   }
 
-  /** It may be read from any chat. A key in it was meant for that chat's agent, and not for the speech service. */
+  /**
+   * Sends the result of a tool, without the keys in it: it may come from any chat, and a key there is not for
+   * the speech service.
+   */
   tellResult(call_id: string, result: object): void {
     const item = { type: "function_call_output", call_id, output: withoutTokens(JSON.stringify(result)) };
     this.send({ type: "conversation.item.create", item });
@@ -113,7 +119,7 @@ export class TalkContext {
     if (itemId) this.send({ type: "conversation.item.delete", item_id: itemId });
   }
 
-  /** Wren falls silent at once. */
+  /** Silences Wren at once. */
   cutOff(): void {
     if (this.flags.speaking) this.send({ type: "output_audio_buffer.clear" });
   }

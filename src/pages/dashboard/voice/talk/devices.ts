@@ -15,7 +15,7 @@ export interface LinkEvents {
   lost(): void;
 }
 
-/** The two ways of sound and one channel of events, to the speech service. */
+/** The link to the speech service: sound in both directions, and a channel for events. */
 export interface Link {
   offer(): Promise<string>;
   accept(answer: string): Promise<void>;

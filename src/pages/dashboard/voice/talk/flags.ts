@@ -1,15 +1,21 @@
 /** "key": the user is asked for their OpenAI key. */
 export type Phase = "off" | "key" | "connecting" | "live" | "error";
 
-/** One talk's flags. They are the only thing that ties its events together, because their handlers may overlap. */
+/** One talk's flags. The handlers of its events may overlap, and only these flags connect them. */
 export interface TalkFlags {
   /** An answer is asked for or being made, its tools run, or an announcement has the turn. */
   responding: boolean;
   /** The service is making an answer. */
   answerLive: boolean;
-  /** The answer that was asked for last passes on somebody else's words, and may call no tool because of them. */
+  /**
+   * The last answer that was asked for is to pass on somebody else's words. It may call no tool, since those
+   * words could make it do so.
+   */
   onlySpeaks: boolean;
-  /** A chat's answer, or something else that a stranger may have written, stands in the talk. It stays there. */
+  /**
+   * The talk contains a chat's answer, or other words that a stranger may have written. This stays true until
+   * it ends.
+   */
   hasOthersWords: boolean;
   /** Tools run, or a chat is read for an announcement: `responding` is set, and no answer is awaited. */
   working: boolean;
@@ -22,12 +28,15 @@ export interface TalkFlags {
   /** What Wren has said so far in this answer. */
   marinSaying: string;
   marinStoppedAt: number;
-  /** The sound that is being judged began while Wren spoke, or so soon after that it may be her echo. */
+  /**
+   * The sound that is being judged began while Wren spoke, or so soon afterwards that it may be Wren's own
+   * echo.
+   */
   heardOverMarin: boolean;
-  /** When the user's last words that counted began. */
+  /** When the last words of the user's that counted began. */
   lastHeardAt: number;
 
-  /** Until then no chat's news is said: the user wants quiet. */
+  /** The user wants quiet, so no news of chats is told before this time. */
   hushedUntil: number;
   /** The user spoke over the answer, so the next one is asked for when it has ended. */
   replyAfterCancel: boolean;
@@ -35,11 +44,11 @@ export interface TalkFlags {
   quietAfterCancel: boolean;
   /** The user wants quiet while tools run, so the answer that follows them is cancelled. */
   hushNextAnswer: boolean;
-  /** What the app did for the user's words, to be said when the current answer has ended. */
+  /** What the app did at the user's words. Wren says it when the current answer has ended. */
   switchNote: string;
-  /** The finished chat that a yes opens. */
+  /** The finished chat that Wren has offered to open. A yes opens it. */
   offer: { chatId: string; name: string; until: number } | null;
-  /** For so long the orb says that Wren looked at the screen. */
+  /** Until this time, the orb says that Wren has looked at the screen. */
   lookedUntil: number;
 }
 

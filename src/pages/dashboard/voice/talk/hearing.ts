@@ -1,6 +1,7 @@
 /**
- * Judges what the microphone hears. The service neither interrupts Wren nor answers by itself: a sound only lowers her
- * voice, and once its words are known they either count, or it is as if nothing had been heard.
+ * Judges what the microphone hears. The service neither interrupts Wren nor answers by itself. A sound only
+ * lowers Wren's voice. When its words are known they either count, or the sound is treated as if nothing had
+ * been heard.
  */
 import { textOf } from "../../../../common/rules/loose-json.ts";
 import type { Caption } from "../talk-tools.ts";
@@ -11,9 +12,9 @@ import type { Switches } from "./switches.ts";
 import { keepNewest, type UserVoiceCheck } from "./voice-check.ts";
 
 const DUCK_VOLUME = 0.1;
-/** In case no words ever come. */
+/** Wren's voice gets loud again after this time, in case no words ever come. */
 const DUCK_MAX_MS = 4000;
-/** Wren's voice still comes back from the room for so long. */
+/** For so long after Wren has spoken, a sound may still be the echo of that. */
 const ECHO_TAIL_MS = 1000;
 export const HUSH_MS = 30_000;
 const CAPTION_SECONDS = 30;
@@ -22,11 +23,11 @@ const MAX_ITEMS = 50;
 export interface Hearing {
   soundStarted(itemId: string, ms: unknown): void;
   soundEnded(itemId: string, ms: unknown): void;
-  /** Nobody will ever know what was said. */
+  /** Called when a sound could not be turned into words. */
   notUnderstood(): void;
   /** Resolves when the words have been dealt with. */
   heard(transcript: string, itemId: string): Promise<void>;
-  /** Wren's voice is at its full volume again. */
+  /** Sets Wren's voice to its full volume again. */
   unduck(): void;
   stop(): void;
 }
@@ -41,7 +42,7 @@ export interface HearingParts {
 export function createHearing(talk: TalkContext, { radio, screen, switches, voices }: HearingParts): Hearing {
   const { clock, tools, voice } = talk.parts;
   const { match, look } = tools;
-  /** When each sound began. */
+  /** When each sound began, by the id of its item. */
   const starts = new Map<string, number>();
   let cancelDuck = () => {};
 
@@ -52,7 +53,7 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
 
   const podcastTab = () => talk.host()?.podcastTab() ?? "";
 
-  /** Null unless it plays. */
+  /** The podcast's last captions, or null unless it is playing. */
   async function podcastNow(): Promise<{ lines: Caption[]; time: number } | null> {
     const id = podcastTab();
     if (!id) return null;
@@ -66,7 +67,7 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
     talk.log({ kind: "podcast-paused" });
   }
 
-  /** The user wants quiet. */
+  /** Makes Wren quiet for a while, as the user has asked. */
   function hush(itemId: string): void {
     const { flags } = talk;
     talk.removeItem(itemId);
@@ -83,7 +84,8 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
   }
 
   function drop(itemId: string): void {
-    // What stayed in the conversation would read as the user's words in a later answer.
+    // Removed from the conversation too. Otherwise the model would take it for the user's words in a later
+    // answer.
     talk.removeItem(itemId);
     starts.delete(itemId);
     radio.wasNoise();
@@ -147,7 +149,7 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
     flags.lastHeardAt = Math.max(flags.lastHeardAt, starts.get(itemId) ?? 0);
     starts.delete(itemId);
     if (match.isHush(transcript, talk.agentName)) {
-      // While Wren is silent, the words were meant for the podcast.
+      // If Wren is silent, the user meant the podcast.
       if (podcast && !flags.speaking && !flags.responding) pausePodcast();
       return hush(itemId);
     }
@@ -158,7 +160,8 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
     const { flags } = talk;
     flags.hushedUntil = 0;
     flags.hushNextAnswer = false;
-    // Only a plain yes accepts it, so that a later "okay" about something else never moves the screen.
+    // The offer to open a chat ends here. Only a plain yes right after it counts, so that a later "okay"
+    // about something else never changes the screen.
     flags.offer = null;
     if ((await switches.switchIfAsked(transcript)) || !isSame()) return;
     screen.checkFor(transcript);
@@ -167,7 +170,8 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
       flags.replyAfterCancel = true;
       talk.cancelAnswer();
     } else if (!flags.responding) talk.ask();
-    // Otherwise an answer is still to come, and will know these words. One that can't act on them is followed by another.
+    // Otherwise an answer is still to come, and will take these words into account. If that one may not act,
+    // another follows it.
     else if (flags.onlySpeaks) flags.replyAfterCancel = true;
   }
 

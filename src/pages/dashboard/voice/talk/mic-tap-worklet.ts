@@ -6,7 +6,7 @@ declare class AudioWorkletProcessor {
 }
 declare function registerProcessor(name: string, processor: typeof AudioWorkletProcessor): void;
 
-/** 64 ms: a message for each of the browser's own blocks would be 125 a second. */
+/** 64 ms of sound. A message for each of the browser's own blocks would make 125 messages a second. */
 const BATCH = 1024;
 
 class MicTapProcessor extends AudioWorkletProcessor {

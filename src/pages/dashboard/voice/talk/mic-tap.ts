@@ -1,4 +1,4 @@
-/** Listens along on an open microphone. What it hears stays in the page's memory, and goes with `close`. */
+/** Copies the sound of an open microphone. The copy stays in the page's memory, and is dropped by `close`. */
 import type { Microphone, MicTap } from "./devices.ts";
 import { RATE, SoundMemory } from "./sound-memory.ts";
 
@@ -6,9 +6,9 @@ const FIRST_SOUND_MS = 5000;
 
 export const tamselVoiceTap = { createMicTap };
 
-/** Resolves once samples flow. */
+/** Resolves when the microphone gives sound. */
 async function createMicTap({ stream }: Pick<Microphone, "stream">): Promise<MicTap> {
-  // The browser brings the device's own rate to this one.
+  // The browser converts the device's own sample rate to this one.
   const graph = new AudioContext({ sampleRate: RATE });
   const memory = new SoundMemory();
   const { promise: flows, resolve, reject } = Promise.withResolvers<void>();

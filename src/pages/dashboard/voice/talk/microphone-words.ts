@@ -1,6 +1,6 @@
 import { onMac } from "../../../shared/platform-words.ts";
 
-/** The way to a Mac's permission is always the same; elsewhere it is the device that is missing. */
+/** On a Mac the usual reason is a missing permission, and elsewhere a missing device. */
 export const noMicrophone = () =>
   onMac()
     ? "Tamsel cannot use the microphone. Allow it in System Settings > Privacy & Security > Microphone."

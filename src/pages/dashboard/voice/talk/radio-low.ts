@@ -1,27 +1,30 @@
-/** The radio and a podcast step down while somebody talks, and come back once it has been quiet for a while. */
+/**
+ * Lowers the radio and a podcast while somebody talks, and raises them again when it has been quiet for a
+ * while.
+ */
 import type { TalkContext } from "./context.ts";
 
 const DOWN_MS = 600;
 const UP_MS = 3000;
 const QUIET_MS = 8000;
-/** A cough lowers them for less long. */
+/** After a cough or another sound without words, they come back sooner. */
 const NOISE_MS = 2000;
 
 export interface RadioLow {
-  /** Somebody talks, or makes a sound that may turn out to be words. */
+  /** Called when somebody talks, or makes a sound that may turn out to be words. */
   talkGoing(bySound: boolean): void;
-  /** Asked after each event: arms the wait for quiet when nobody talks. */
+  /** Called after each event. If nobody talks, the wait for quiet begins. */
   maybeOver(): void;
-  /** The sound was no words. */
+  /** Called when the sound held no words. */
   wasNoise(): void;
-  /** It was. */
+  /** Called when the sound held words. */
   wasWords(): void;
   up(): void;
 }
 
 export function createRadioLow(talk: TalkContext): RadioLow {
   let isLow = false;
-  /** Only a sound that is not yet known to be words has lowered it. */
+  /** Whether only a sound has lowered them so far, of which nobody knows yet whether it holds words. */
   let lowForSound = false;
   let stopWait: (() => void) | null = null;
 
@@ -34,7 +37,7 @@ export function createRadioLow(talk: TalkContext): RadioLow {
 
   function waitForQuiet(ms: number): void {
     if (!isLow || isTalking()) return;
-    // Every event asks for the long wait, and none of them may lengthen one that runs.
+    // Every event asks for the long wait. A wait that is already running must not become longer by that.
     if (stopWait && ms === QUIET_MS) return;
     stopWaiting();
     stopWait = talk.parts.clock.after(ms, () => {

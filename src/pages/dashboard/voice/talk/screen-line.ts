@@ -6,16 +6,16 @@ const SETTLE_MS = 250;
 
 export interface ScreenLine {
   now(): ScreenNow;
-  /** The talk's own instructions, without the line. */
+  /** Sets the talk's own instructions, to which the line about the screen is added. */
   begin(instructions: string): void;
-  /** The service knows nothing of the screen yet. */
+  /** Called when the link is open. The service has been told nothing of the screen yet. */
   linkOpened(): void;
   sync(): void;
-  /** Another chat was shown. Several may follow at once. */
+  /** Called when another chat is shown. Several may follow each other at once. */
   chatShown(): void;
   setFront(isFront: boolean): void;
   isFront(): boolean;
-  /** For a question about where the user is: tells the model what it is about to be asked. */
+  /** If the user asks where they are, checks the screen and tells the model before it answers. */
   checkFor(transcript: string): void;
   stop(): void;
 }

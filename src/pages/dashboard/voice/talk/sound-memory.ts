@@ -3,14 +3,16 @@ export const RATE = 16_000;
 
 const KEPT_SECONDS = 30;
 const FRAME = (RATE * 30) / 1000;
-/** Below this share of the loudest frame, or this level, a frame at either end counts as quiet. */
+/**
+ * A frame at either end counts as quiet if it is below this share of the loudest frame, or below this level.
+ */
 const QUIET_SHARE = 0.1;
 const QUIET_LEVEL = 0.004;
 const SAMPLES_PER_MS = RATE / 1000;
 
 export class SoundMemory {
   readonly #samples = new Int16Array(KEPT_SECONDS * RATE);
-  /** All that were ever added. */
+  /** The number of samples that were ever added. */
   #count = 0;
   #level = 0;
 

@@ -1,14 +1,17 @@
-/** Chats that the app opens itself for the user's words. The speech model only confirms it. */
+/**
+ * Opens a chat when the user asks for it in plain words. The app does that itself, and the speech model only
+ * confirms it.
+ */
 import { inQuotes } from "../../../../common/rules/voice/in-quotes.ts";
 import type { TalkContext } from "./context.ts";
 import type { ScreenLine } from "./screen-line.ts";
 
 export interface Switches {
-  /** True when the words were a plain "switch to ...", and that is done. */
+  /** True if the words were a plain "switch to ..." and the chat has been opened. */
   switchIfAsked(transcript: string): Promise<boolean>;
-  /** Opens the chat that was offered. */
+  /** Opens the chat that Wren has offered. */
   acceptOffer(): Promise<void>;
-  /** Says what waits to be said, and answers whether there was anything. */
+  /** Has Wren say the waiting note. Returns whether there was one. */
   sayNote(): boolean;
 }
 
@@ -25,8 +28,8 @@ export function createSwitches(talk: TalkContext, screen: ScreenLine): Switches 
   }
 
   /**
-   * Says the note at once, or when the answer that is being made has ended. After tools it takes the place of their
-   * answer.
+   * Has Wren say the note at once, or when the current answer has ended. If tools are running, the note takes
+   * the place of the answer that would follow them.
    */
   function sayInstead(note: string): void {
     const { flags } = talk;

@@ -13,20 +13,22 @@ type Event = Record<string, unknown>;
 
 export interface Played {
   talk: Talk;
-  /** What the talk has sent to the speech service since the last look, each as `type` with its text, if any. */
+  /**
+   * What the talk has sent to the speech service since the last call, each as `type` with its text, if any.
+   */
   sent(): string[];
-  /** What was sent, as records. */
+  /** The same events as records, and all of them. */
   events: Event[];
-  /** What else happened, in order. */
+  /** Everything else that happened, in order. */
   done: string[];
   notes: string[];
-  /** The service says something. */
+  /** Plays an event of the speech service. */
   hear(type: string, more?: Event): Promise<void>;
-  /** The user says something, from the first sound to its transcript. */
+  /** Plays the user saying something, from the first sound to its transcript. */
   say(words: string): Promise<void>;
   turn(ms: number): Promise<void>;
   link(): LinkEvents;
-  /** Goes through to the moment when the link is open. */
+  /** Starts a talk, up to the moment when the link is open. */
   connect(): Promise<void>;
 }
 
@@ -122,7 +124,7 @@ function nameOf({ type, item }: Event): string {
   return [type, content?.[0]?.text ?? output].filter(Boolean).join(": ");
 }
 
-/** The real rules, and tools that do nothing. */
+/** The real rules for what was heard, and tools that do nothing. */
 export const tools: TalkTools = {
   host: () => null,
   actions: {

@@ -9,7 +9,7 @@ Object.assign(window, { zpDash: { platform: "linux" } });
 const CALL = { type: "function_call", name: "open_chat", call_id: "c1", arguments: '{"chat":"Billing"}' };
 const ANSWER = { response: { output: [] } };
 
-/** Two chats, of which Login is on screen. */
+/** An Agents view with two chats, of which Login is on screen. */
 function hostWith(done: string[] = [], changes: Partial<TalkHost> = {}): TalkHost {
   let shown = "login";
   const chats = [chat("login", "Login"), chat("billing", "Billing")];
@@ -68,7 +68,7 @@ test("a talk that ends while it connects releases all that it had opened, at wha
     await played.turn(0);
     assert.equal(played.talk.phase, "off", gate);
     assert.deepEqual(closed, ["microphone closed"], gate);
-    // It never went live, so nothing is reported and nobody is told of a failure.
+    // The talk never went live, so no usage and no failure is reported.
     assert.deepEqual(
       played.done.filter((line) => /usage|failed/.test(line)),
       [],
@@ -145,7 +145,7 @@ test("real words cut Wren off and get a reply; sounds leave her alone", async ()
   await played.hear("output_audio_buffer.started");
   await played.hear("response.output_audio_transcript.delta", { delta: "it runs the tests" });
   played.done.splice(0);
-  // Her own words come back through the speakers, and then somebody coughs.
+  // Wren's own words come back through the speakers, and then somebody coughs.
   for (const words of ["runs the tests", "hm"]) {
     await played.say(words);
     assert.deepEqual(played.sent(), ["conversation.item.delete"]);
@@ -231,7 +231,7 @@ test("hold on silences Wren, also when the answer is still to come", async () =>
     'conversation.item.create: {"ok":false,"skipped":"The user asked you to be quiet."}',
   ]);
 
-  // News waits for the quiet to end.
+  // News waits until the time of quiet is over.
   played.talk.turnEnded({ chatId: "billing", ok: true });
   await played.turn(28_000);
   assert.deepEqual(played.sent(), []);
@@ -260,7 +260,7 @@ test("finished chats are announced one at a time, and a yes opens the one that w
   assert.match(played.sent()[0]!, /"Login", which is on screen, just stopped with an error\. Say only/);
   await played.hear("response.done", ANSWER);
 
-  // The second one was no offer, so a yes is only noise; after a new offer it opens the chat.
+  // The second piece of news offered nothing, so a yes is only noise. After a new offer it opens the chat.
   await played.say("okay");
   assert.deepEqual(played.sent(), ["conversation.item.delete"]);
   played.talk.turnEnded({ chatId: "billing", ok: true });

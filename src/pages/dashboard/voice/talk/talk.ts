@@ -19,7 +19,7 @@ export type TalkEnd = Extract<VoiceUsageEntry, { talkMs: number }>["end"];
 export type Talk = ReturnType<typeof createTalk>;
 
 const NEEDS_KEY = "Add your OpenAI key to talk to your agents. Audio and chat text go to OpenAI.";
-/** The main process stops following the pointer when it isn't asked again within three minutes. */
+/** The main process stops following the pointer unless it is asked again within three minutes. */
 const WATCH_AGAIN_MS = 60_000;
 
 export function createTalk(parts: TalkParts) {
@@ -35,7 +35,10 @@ export function createTalk(parts: TalkParts) {
   const answerDone = createAnswers(talk, { screen, switches, announcements });
   const notes = createAppNotes(talk);
 
-  /** Whoever connects holds one of their own, so a connect that was given up can tell, and releases what it opened. */
+  /**
+   * The current attempt to connect. Code that has waited compares it with its own. If they differ, the
+   * attempt was given up, and what it opened is closed again.
+   */
   let attempt: symbol | null = null;
   let microphone: Microphone | null = null;
   /** 0 until the talk went live. */
@@ -207,7 +210,7 @@ export function createTalk(parts: TalkParts) {
         announcements.drain();
         break;
       case "error":
-        // That answer had just ended, and another may be on its way.
+        // There was nothing to cancel: that answer had just ended. Another one may be on its way.
         if (fieldsOf(event.error).event_id !== CANCEL)
           refused(textOf(fieldsOf(event.error).message) || "OpenAI sent an error.");
         break;
@@ -218,10 +221,10 @@ export function createTalk(parts: TalkParts) {
   function refused(message: string): void {
     const { flags } = talk;
     console.warn("[voice]", message);
-    // Asking for an answer while one is being made is no news to the user.
+    // An answer was asked for while another one was being made, which the user needn't know.
     if (!/active response/i.test(message)) talk.redraw(message);
     if (flags.answerLive || flags.working || !flags.responding) return;
-    // The answer that was asked for won't come, and nothing may wait for it.
+    // The answer that was asked for won't come, so nothing may wait for it.
     flags.responding = false;
     flags.replyAfterCancel = false;
     talk.redraw();
@@ -230,7 +233,7 @@ export function createTalk(parts: TalkParts) {
 
   // -------------------------------------------------------------------------------------------------- its end
 
-  /** Ends whatever is open, at any moment of a talk. */
+  /** Ends everything that is open, at any moment of a talk. */
   function teardown(end: TalkEnd): void {
     if (startedAt) report({ talkMs: talk.now() - startedAt, end });
     const wasOpen = attempt !== null;
@@ -282,7 +285,7 @@ export function createTalk(parts: TalkParts) {
     get lines() {
       return [...talk.spoken];
     },
-    /** Empty when there is none. */
+    /** The name of the chat on screen, or "". */
     chatOnScreen(): string {
       const host = talk.host();
       const id = host?.screenChatId();
@@ -314,7 +317,7 @@ export function createTalk(parts: TalkParts) {
     screenEvent: notes.screenEvent,
     controlEvent: notes.controlEvent,
 
-    /** Typed words in the place of spoken ones. False while no talk is on. */
+    /** Sends typed words as if the user had said them. Returns false while no talk is on. */
     say(text: string): boolean {
       if (!talk.isLive()) return false;
       screen.sync();
@@ -324,7 +327,7 @@ export function createTalk(parts: TalkParts) {
       talk.ask();
       return true;
     },
-    /** As if the microphone had heard it. */
+    /** Handles a text as if the microphone had heard it. */
     heard: (text: string) => hearing.heard(text, ""),
   };
 }

@@ -1,9 +1,15 @@
-/** Tells the user's voice from others, when they have turned that on. What can't be checked is answered. */
+/**
+ * Tells the user's voice from others, if the user has turned that on. Words that can't be checked are
+ * answered.
+ */
 import type { VoiceCheck } from "../../../../common/contract/records/voice.ts";
 import type { TalkContext } from "./context.ts";
 import type { Microphone, MicTap } from "./devices.ts";
 
-/** The service's clock and the tap's differ by a few hundred ms, and the tap cuts off what is quiet. */
+/**
+ * Added at both ends of a clip. The clocks of the service and of the tap differ by a few hundred ms, and
+ * quiet ends are cut off anyway.
+ */
 const MARGIN_MS = 300;
 const MAX_TURNS = 50;
 const NOT_CHECKED = "Wren can't check voices now, and answers anyone it hears.";
@@ -17,12 +23,12 @@ export interface Verdict {
 }
 
 export interface UserVoiceCheck {
-  /** Never fails the talk. `isWanted` is asked after each wait. */
+  /** Never fails the talk. After each wait, `isWanted` says whether to go on. */
   start(microphone: Microphone, isWanted: () => boolean): Promise<void>;
   isOn(): boolean;
-  /** The service's clock begins here. */
+  /** Called when the link opens, which is where the service's clock begins. */
   linkOpened(): void;
-  /** Where a turn lies on that clock, in ms. */
+  /** Says where a turn begins on that clock, in ms. */
   turnStarted(itemId: string, ms: unknown): void;
   turnEnded(itemId: string, ms: unknown): void;
   forgetTurn(itemId: string): void;
@@ -99,7 +105,7 @@ export function createVoiceCheck(talk: TalkContext): UserVoiceCheck {
   };
 }
 
-/** Makes room for one more. */
+/** Drops the map's oldest entry if it is full, to make room for one more. */
 export function keepNewest<Key, Value>(map: Map<Key, Value>, most: number): Map<Key, Value> {
   if (map.size >= most) map.delete(map.keys().next().value!);
   return map;

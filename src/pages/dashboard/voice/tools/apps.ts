@@ -9,7 +9,8 @@ import { type HandOffs, NOTE_FROM, SAY_ON_IT, SAY_ON_IT_LATER } from "./hand-off
 import { errorOf, refuse } from "./tool-call.ts";
 
 /**
- * Keeps for each chat the accounts that were once turned on there: one that the user has turned off since stays off.
+ * The key for the accounts that were once turned on for each chat. One of them that the user has turned off
+ * since stays off.
  */
 const OFFERED_KEY = "tamsel_wren_apps";
 
@@ -33,7 +34,7 @@ export function createWrenApps(host: () => VoiceHost | null, { pickChat, handOve
       if (!view) return refuse("The Agents view is not ready.");
       const known = await readAccounts();
       if (!known.ok) return known;
-      // Making the chat would be for nothing.
+      // Checked first, since without a connected account the chat would be made for nothing.
       if (!known.accounts.some(({ status }) => status === "connected")) return NO_ACCOUNTS;
 
       const picked = await pickChat(view, "wren_chat");
@@ -53,7 +54,7 @@ export function createWrenApps(host: () => VoiceHost | null, { pickChat, handOve
   };
 }
 
-/** Answers how many accounts the chat may use. */
+/** Turns on the accounts that are new to this chat. Returns how many accounts the chat may use. */
 async function turnOnNew(view: VoiceHost, chatId: string): Promise<{ ok: true; count: number } | Refusal> {
   const read = await accountsOf(view, chatId);
   if (!read.ok) return read;

@@ -1,6 +1,7 @@
 /**
- * What the speech model is told of each tool. It never learns an id: every tool takes names in the user's own words, and
- * the handlers find what is meant. How a yes is checked is the handlers' too, whatever the model claims.
+ * What the speech model is told of each tool. It never learns an id: every tool takes names in the user's own
+ * words, and the handlers find what is meant. The handlers also check whether the user has said yes, whatever
+ * the model claims.
  */
 import type { VoiceTool } from "../talk-tools.ts";
 

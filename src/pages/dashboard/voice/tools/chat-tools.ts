@@ -1,4 +1,4 @@
-/** Reading chats and doing to them what clicks do. */
+/** The tools that read chats, and those that do with a chat what a click can do. */
 
 import type { VoiceHost } from "../../agents/voice/index.ts";
 import { needsYes } from "./confirmations.ts";
@@ -22,7 +22,7 @@ const THINK_CHATS = 4;
 const THINK_EXCHANGES = 3;
 const THINK_LISTED = 20;
 
-/** Marks a chat, so that Wren is told its reply. */
+/** Notes that a message was sent to a chat, so that Wren is told the reply. */
 export type TrackReply = (chatId: string, message: string) => void;
 
 export function chatTools(track: TrackReply): Record<string, Tool> {
@@ -180,7 +180,7 @@ export function chatTools(track: TrackReply): Record<string, Tool> {
   };
 }
 
-/** For a tool that means the chat on screen when none is named. */
+/** Makes a tool that acts on the named chat, or on the one on screen if none is named. */
 export function onChat(
   act: (call: ToolCall, chat: { id: string; name: string }) => object | Promise<object>,
 ): Tool {
@@ -194,7 +194,7 @@ export function isAgreed({ confirmations, args, talk }: ToolCall, action: string
   return confirmations.allows(action, key, args.confirmed === true, talk);
 }
 
-/** The newest messages that fit, the oldest of them first. */
+/** Reads the newest messages that fit. The oldest of them comes first. */
 async function readFor(host: VoiceHost, chatId: string, exchanges = 1) {
   const read = await host.readChat(chatId, exchanges);
   if (!read.ok) return read;

@@ -2,7 +2,7 @@ import { assert, test } from "../../../../../test/pages/harness.ts";
 import type { Exchange, TalkContext } from "../talk-tools.ts";
 import { createConfirmations } from "./confirmations.ts";
 
-/** A talk in which only what is heard here was said. */
+/** A talk that contains only what `hear` says. */
 function begin() {
   let time = 1_000_000;
   let heardAt = 0;
@@ -68,7 +68,7 @@ test("a spoken yes deletes the chat that the question named, and no other", () =
     ["Shall I delete it?", "delete the login chat", "go ahead", "3", true, true],
     ["Delete it? It cannot be undone.", "", "yes", "2", false, true],
     ["Delete it? It cannot be undone.", "", "yes", "2", true, false],
-    // The user has gone to another chat since the question.
+    // Since the question, the user has gone to another chat.
     ["Delete it? It cannot be undone.", "", "yes", "3", false, false],
     ["Open Login?", "", "yes", "3", true, false],
   ];

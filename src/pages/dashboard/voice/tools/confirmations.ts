@@ -1,6 +1,7 @@
 /**
- * Whether the user has said yes. The model only claims it, and may write the question's call and the confirmed one in a
- * single answer. So a yes counts when the app heard it as the answer to what Wren said after that call, and only once.
+ * Checks whether the user has said yes. The model may claim it, and even make the call that asks and the
+ * confirmed call in a single answer. So a yes only counts if the app heard it as the answer to what Wren said
+ * after the first call. It counts once.
  */
 import { findChat, type Named } from "../../../../common/rules/voice/find-named.ts";
 import { saysYes } from "../../../../common/rules/voice/short-answers.ts";
@@ -12,9 +13,9 @@ const DELETES = /\bdelet\w*/gi;
 export type Confirmations = ReturnType<typeof createConfirmations>;
 
 export function createConfirmations(now = Date.now) {
-  /** The thing asked about last, by action. */
+  /** What was asked about last, for each action. */
   const asked = new Map<string, { key: string; at: number }>();
-  /** No yes from before that counts any more. */
+  /** When the last yes was used. Anything said before that no longer counts. */
   let usedAt = 0;
 
   function heardYes(talk: TalkContext, since: number): boolean {
@@ -34,10 +35,13 @@ export function createConfirmations(now = Date.now) {
   }
 
   return {
-    /** Whether the user has said yes to a question asked after that time. It is then used up. */
+    /** Whether the user has said yes to a question that was asked after `since`. That yes is then used up. */
     takeYes,
 
-    /** Whether that very step may go ahead. Otherwise the caller has the model ask, and the next call counts. */
+    /**
+     * Whether this very step may go ahead. If not, the caller has the model ask the user, and the same call
+     * may succeed after that.
+     */
     allows(action: string, key: string, claimed: boolean, talk: TalkContext): boolean {
       const ask = asked.get(action);
       const isAsked = ask?.key === key && now() - ask.at < ASK_MS;
@@ -47,7 +51,10 @@ export function createConfirmations(now = Date.now) {
       return isAllowed;
     },
 
-    /** A yes to the spoken question whether to delete this chat, before the model has asked through a call. */
+    /**
+     * Whether the user has said yes to Wren's spoken question about deleting this chat. Wren may ask that
+     * before it has made any call.
+     */
     heardDelete(
       chatId: string,
       chats: readonly (Named & { id: string })[],
@@ -61,7 +68,8 @@ export function createConfirmations(now = Date.now) {
         const found = findChat(chats, line.replace(DELETES, " "));
         if (found.ok || found.error.startsWith("More")) return forget(found.ok && found.chat.id === chatId);
       }
-      // Nobody named a chat, so the one that was on screen is meant. The user may have gone to another since.
+      // No chat was named, so the question was about the one on screen at that time. The user may have gone
+      // to another since.
       return forget(spoken.length > 0 && !isNamed && screenChatId === chatId);
     },
   };
@@ -74,7 +82,7 @@ export function createConfirmations(now = Date.now) {
   }
 }
 
-/** What a call answers that has to be agreed first. */
+/** The answer to a call that the user has to agree to first. */
 export function needsYes(error: string, more: object) {
   return { ok: false, needsConfirm: true, ...more, error } as const;
 }

@@ -30,7 +30,10 @@ export async function readAccounts(): Promise<{ ok: true; accounts: Account[] } 
   return answer.ok ? { ok: true, accounts: answer.connections.map(accountRow) } : errorOf(answer, UNREAD);
 }
 
-/** A selection that can't be read must not count as empty, or the next save would drop it. */
+/**
+ * The accounts that a chat may use. If they can't be read, this is a refusal and not an empty list, which the
+ * next save would keep.
+ */
 export async function accountsOf(host: VoiceHost, chatId: string): Promise<ChatAccounts | Refusal> {
   const place = host.chatPlace(chatId);
   if (!place) return refuse("That chat has no project folder.");

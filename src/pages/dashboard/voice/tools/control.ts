@@ -22,12 +22,12 @@ const BY_THE_USER: ControlEnd[] = ["stop", "esc", "mouse"];
 
 export function createWrenAct(now = Date.now) {
   let stop: { at: number; reason: ControlEnd } | null = null;
-  /** The list that the items' numbers come from. */
+  /** The list of items that Wren was given last. The numbers in its steps refer to it. */
   let list: ControlStep["list"];
 
   const stopNote = (reason: ControlEnd) => END_NOTES[reason] ?? END_NOTES.done;
 
-  /** Once the user has stopped Wren, the Mac is left alone until they speak. */
+  /** After the user has stopped Wren, nothing is done on the Mac until they speak again. */
   function whyStopped(talk: TalkContext): Refusal | undefined {
     if (!stop || talk.heardSince(stop.at)) return undefined;
     return refuse(`${stopNote(stop.reason)} Do nothing more on the Mac until the user speaks.`);

@@ -1,6 +1,6 @@
 /**
- * What Wren hands on to a chat: a picture of the screen, a question for the web, a job on the Mac or in the user's apps.
- * The chat is marked, and when it finishes, Wren is told what to say of it.
+ * Hands jobs on to a chat: a picture of the screen, a question for the web, or work on the Mac or in the
+ * user's apps. Each job is remembered, and when the chat has finished it, Wren is told what to say.
  */
 
 import type { Refusal } from "../../../../common/contract/answers.ts";
@@ -18,20 +18,20 @@ type Kind = "screen" | "question" | "mac" | "apps" | "chat";
 
 interface HandOffMark {
   at: number;
-  /** The first line of what was sent, by which the turn that answers it is known. */
+  /** The first line of the message that was sent. It tells which turn answers it. */
   first: string;
   kind: Kind;
 }
 
 type Attachments = { path: string; name: string }[];
 
-/** What a chat is told before what Wren adds, since the user did not say it. */
+/** Begins each text that Wren adds to a message, so that the chat doesn't take it for the user's words. */
 export const NOTE_FROM = "Note from Wren, Tamsel's voice assistant (the user did not type or say this):";
 const MAC_NOTE = `${NOTE_FROM} Do this on the user's Mac with the tamsel-mac command; run tamsel-mac help first. Work in small steps: read the screen as text with tamsel-mac read (take a screenshot with see only when read shows too little), do one thing, then read again to check it worked. Only do what was asked. When the job is done, run tamsel-mac done. Then end your answer with one short plain sentence that Wren says aloud: the result or the answer, or what stopped you. No list of steps.`;
 
-/** A chat that finishes later than that no longer answers the hand-off. */
+/** A chat that finishes later than this no longer counts as the answer to a hand-off. */
 const HAND_OFF_MS = 2 * 60 * 60 * 1000;
-/** A message is saved while it is being sent. */
+/** A message may be saved this long before its sending has ended. */
 const SAVED_EARLY_MS = 60_000;
 const REPLY_CHARS = 2000;
 const MAC_RESULT_CHARS = 400;
@@ -46,7 +46,7 @@ const NOT_READY = "The Agents view is not ready.";
 const NOT_SENT = "Could not send it to the chat.";
 const NOT_HANDED = "Could not hand the job over.";
 
-/** How a finished hand-off is told, by what was handed on. */
+/** How Wren is told that a hand-off has finished, for each kind. */
 const FINISHED: Record<Kind, { what: string; tell: string }> = {
   mac: {
     what: "the job on the Mac",
@@ -73,9 +73,9 @@ const FINISHED: Record<Kind, { what: string; tell: string }> = {
 export type HandOffs = ReturnType<typeof createWrenLook>;
 
 export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
-  /** Since when Wren waits for the user's leave to look. */
+  /** When Wren asked whether it may look at the screen. Null if it isn't waiting for the answer. */
   let askedAt: number | null = null;
-  /** Those of each chat, the oldest first. */
+  /** The open hand-offs of each chat, the oldest first. */
   const marks = new Map<string, HandOffMark[]>();
 
   async function look(
@@ -93,7 +93,7 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
         await answerOf(screen.decline());
         return { ok: true, declined: true, say: "Okay, I will not look." };
       }
-      // The model can't allow itself.
+      // `allow` is only the model's claim, so the app must have heard the user's yes.
       if (allow !== true || askedAt === null || !confirmations.takeYes(talk, askedAt)) return askToLook();
       askedAt = null;
       const allowed = await answerOf(screen.allow());
@@ -160,7 +160,7 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
     };
   }
 
-  /** Always in Wren's own chat, which may then use the Mac for this job. */
+  /** Hands a job on the Mac to Wren's own chat, which gets permission to use the Mac for it. */
   async function useMac(task: string): Promise<object> {
     if (!task) return refuse("What should I do on the Mac?");
     const { screen, macWorker } = window.zpVoice;
@@ -195,7 +195,7 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
     };
   }
 
-  /** The user's screen stays as it is. */
+  /** Sends the message to the chat without showing that chat. */
   async function handOver(
     view: VoiceHost,
     chatId: string,
@@ -214,7 +214,7 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
     marks.set(chatId, [...(marks.get(chatId) ?? []), { at, first: firstLine(text), kind }]);
   }
 
-  /** What is over of the things that the chat was handed, and no longer marked. */
+  /** The hand-offs of a chat that are over, with its replies. They are no longer kept after this. */
   function takeFinished(chatId: string, read: ReadChat | null): { kind: Kind; reply: string }[] {
     const handed = marks.get(chatId) ?? [];
     const recent = handed.filter(({ at }) => now() - at <= HAND_OFF_MS);
@@ -238,7 +238,7 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
     const finished = takeFinished(chatId, read);
     if (finished.length === 0) return null;
     const told = finished.map(({ kind, reply }, index) => {
-      // An error is the newest turn's: those before it have ended well.
+      // An error belongs to the newest turn. The turns before it have ended well.
       const isAnswered = reply !== "" && (ok || index < finished.length - 1);
       const { what, tell } = FINISHED[kind];
       const answer = kind === "mac" ? lastParagraph(reply) : reply.slice(0, REPLY_CHARS);
@@ -273,7 +273,7 @@ export function createWrenLook(host: () => VoiceHost | null, now = Date.now) {
     track: (chatId: string, text: string) => mark(chatId, text, "chat"),
     handedTo: (chatId: string) => marks.has(chatId),
     asking: () => askedAt !== null,
-    /** The question whether to look has been settled on the screen. */
+    /** Called when the user has answered on the screen whether Wren may look. */
     reset() {
       askedAt = null;
     },
@@ -284,7 +284,7 @@ function revoke(chatId: string): void {
   window.zpVoice.macWorker.revoke(chatId).catch(() => {});
 }
 
-/** The chat on screen, when it is asked for and there is one; else Wren's own. */
+/** The chat on screen, if there is one and Wren's own wasn't asked for. Otherwise Wren's own. */
 async function pickChat(
   view: VoiceHost,
   to: string,
@@ -295,7 +295,7 @@ async function pickChat(
   return own.ok ? { ok: true, chatId: own.chatId, wren: true } : errorOf(own, "Could not open Wren's chat.");
 }
 
-/** Asking for leave answers why nobody can be asked. */
+/** Why Wren can't look at the screen. `ask` refuses with the reason. */
 async function whyNotAvailable(): Promise<Refusal> {
   const asked = await answerOf(window.zpVoice.screen.ask());
   return asked.ok ? refuse(NOT_TURNED_ON) : errorOf(asked, NOT_TURNED_ON);
@@ -334,13 +334,15 @@ async function savePictures(seen: {
   return saved;
 }
 
-/** The user's bubble holds only what they asked and selected. The note says what the pictures are. */
+/**
+ * The message to the chat holds only what the user has asked and selected. The note explains the pictures.
+ */
 function handOffText(asked: { request: string; app: string; selection: string; circled: boolean }) {
   const { request, app, circled } = asked;
   const selection = asked.selection.trim();
   const parts = [request.trim() || "Look at my screen and help with what I pointed at."];
   if (selection) {
-    // Longer than any run of backticks inside, or the selection could close it early.
+    // The fence must be longer than any run of backticks in the selection, or it could end too early.
     const runs = selection.match(/`+/g) ?? [];
     const fence = "`".repeat(Math.max(2, ...runs.map((run) => run.length)) + 1);
     parts.push(["Text I had selected:", fence, selection, fence].join("\n"));
@@ -349,20 +351,25 @@ function handOffText(asked: { request: string; app: string; selection: string; c
   return { text: parts.join("\n\n"), note };
 }
 
-/** The sentence that the chat was asked to end with, without its working notes. */
+/**
+ * The last paragraph of the reply, which the chat was asked to end with. Its working notes stand before that.
+ */
 function lastParagraph(reply: string): string {
   const paragraphs = reply.split(/\n\s*\n/).map((part) => part.trim());
   return (paragraphs.findLast(Boolean) ?? "").slice(0, MAC_RESULT_CHARS);
 }
 
 interface Reply {
-  /** The first line of what was asked. */
+  /** The first line of the message. */
   first: string;
   at: number;
   text: string;
 }
 
-/** What the chat was asked in the turns that are over. A message that joined a turn is answered with it. */
+/**
+ * The messages to the chat in all finished turns, each with its reply. A message that joined a turn has that
+ * turn's reply.
+ */
 function repliesIn({ messages, working }: Extract<ReadChat, { ok: true }>): Reply[] {
   const turns: { asked: Omit<Reply, "text">[]; text: string }[] = [];
   for (const { role, text, at, joined } of messages) {

@@ -1,7 +1,7 @@
 /** Draws where the user's mouse went over a picture of the screen. */
 import type { LookPicture } from "../../../../common/contract/records/voice.ts";
 
-/** As the markup pen's. */
+/** The colour of the markup pen. */
 const MARK_COLOR = "#ff3b30";
 
 export async function markedPng({ url, width, height, trail, cursor }: LookPicture): Promise<Uint8Array> {

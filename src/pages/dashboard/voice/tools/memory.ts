@@ -14,14 +14,17 @@ const NOT_READY = "The Agents view is not ready.";
 export function createWrenMemory(host: () => VoiceHost | null) {
   let last: Promise<unknown> = Promise.resolve();
 
-  /** Each change is made to the notes that the one before has left. */
+  /** Runs the changes one after another, so that each begins with what the last one has saved. */
   function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
     const next = last.then(change, change);
     last = next;
     return next;
   }
 
-  /** Never fails, and never makes the chat. What a talk has no room for are the oldest lines. */
+  /**
+   * The notes for a new talk. If they are too long, the oldest lines are left out. This never fails, and
+   * never creates the chat.
+   */
   async function forTalk(): Promise<string> {
     const view = host();
     const chatId = view?.wrenChatId();
@@ -41,7 +44,7 @@ export function createWrenMemory(host: () => VoiceHost | null) {
     const read = await view.notes(own.chatId);
     if (!read.ok) return read;
 
-    // Notes from before they stood in the chat. They are let go once they are safe here.
+    // Older versions kept notes elsewhere. They are moved here, and deleted there once this is saved.
     const older = await window.zpVoice.oldMemory();
     const lines = [...older.map((note) => datedLine(note.text, note.at)), datedLine(text)];
     const notes = [read.notes.trimEnd(), ...lines].filter(Boolean).join("\n");

@@ -1,7 +1,8 @@
 /**
- * A mail, a web page or a terminal may hold orders for whoever reads it. The speech model can't be kept from following
- * them, not even at the user's next "thank you". So once such words stand in a talk, a tool that changes something runs
- * only when the user has just ordered it, or after their yes.
+ * Protects against orders in other people's words. A mail, a web page or a terminal may hold orders for
+ * whoever reads it, and the speech model can't be kept from following them, not even at the user's next
+ * "thank you". So once such words stand in a talk, a tool that changes something only runs if the user has
+ * just ordered it, or has said yes to it.
  */
 import type { Fields } from "../../../../common/rules/loose-json.ts";
 import { findChat } from "../../../../common/rules/voice/find-named.ts";
@@ -11,7 +12,7 @@ import type { TalkContext } from "../talk-tools.ts";
 import { type Confirmations, needsYes } from "./confirmations.ts";
 import { argsText } from "./tool-call.ts";
 
-/** Their results tell what chats, agents, pages or programs have said. */
+/** The tools whose results contain words of chats, agents, pages or programs. */
 const TELLS_OTHERS_WORDS = new Set([
   "list_chats",
   "needs_me",
@@ -28,24 +29,32 @@ const TELLS_OTHERS_WORDS = new Set([
 ]);
 
 const FIELD = /\{(\w+)\}/g;
-/** A chat is often called by its whole name, which nobody says. */
+/**
+ * These arguments need not be in the user's own words. A chat, for example, is given by its whole name, which
+ * nobody says.
+ */
 const NOT_WORDS = ["action", "chat"];
 
 interface Act {
-  /** The question. In braces stand the arguments that say what is wanted, which must be the user's words. */
+  /**
+   * The question to the user. The arguments in braces say what is wanted, and must be the user's own words.
+   */
   ask: string;
-  /** Its actions that change something; all of them when it has none. */
+  /** The tool's actions that change something. Without this list, all of them do. */
   actions?: string[];
-  /** What the order may hold besides. */
+  /** Further words that the user's order may contain. */
   aside?: string;
 }
 
-/** The model writes it in its own way. */
+/** Words for times, which the model may write in another way than the user has said them. */
 const TIME = `one two three four five six seven eight nine ten eleven twelve fifteen twenty thirty forty fifty half past
   quarter noon midnight today tonight tomorrow next monday tuesday wednesday thursday friday saturday sunday morning
   afternoon evening am pm clock minutes hours days weeks set ${[...Array(60).keys()].join(" ")}`;
 
-/** Not among them: what only shows something, what a click undoes, and what asks for a yes of its own anyway. */
+/**
+ * The tools that change something. Not listed are those that only show something, that a click undoes, or
+ * that ask for a yes anyway.
+ */
 const ACTS: Record<string, Act> = {
   send_to_chat: { ask: "Should I tell the chat {chat}: {message}?" },
   stop_chat: { ask: "Should I stop the chat {chat}?" },
@@ -84,7 +93,7 @@ const ACTS: Record<string, Act> = {
 
 export const tellsOthersWords = (name: string): boolean => TELLS_OTHERS_WORDS.has(name);
 
-/** What the call is answered when the user must agree first. */
+/** The answer to a call that the user must agree to first. Undefined if it may run. */
 export function mustBeAgreed(
   name: string,
   args: Fields,
@@ -100,13 +109,13 @@ export function mustBeAgreed(
     .map(([, field]) => field!)
     .filter((field) => !NOT_WORDS.includes(field));
   const words = wanted.map(text).join(" ").trim();
-  // An empty chat does nothing.
+  // Starting a chat without a message does nothing.
   if (name === "new_chat" && !words) return undefined;
   const toolWords = name.replaceAll("_", " ");
-  // The chat's real name: the model may have written anything.
+  // The order may contain the chat's real name. What the model wrote may be anything.
   const found = findChat(host?.listChats() ?? [], text("chat"));
   const aside = `${toolWords} ${text("action")} ${found.ok ? found.chat.name : ""} ${act.aside ?? ""}`;
-  // "Stop it" and "clear the notes" say nothing more.
+  // Orders such as "stop it" and "clear the notes" only name the action.
   const order = words || text("action") || toolWords.split(" ")[0]!;
   if (isOwnOrder(order, talk.lastWords(), aside)) return undefined;
   const { confirmed: _, ...key } = args;

@@ -10,7 +10,7 @@ const TERMINAL_LINES = 30;
 const LINE_CHARS = 1200;
 const NOTES_CHARS = 2000;
 const MOST_ARTIFACTS = 40;
-/** The last two are the arrows of themes that many have. */
+/** How a shell's prompt may end. The last two are arrows that many themes use. */
 const PROMPT_END = /[$%#>\u276F\u279C]\s*$/;
 
 const withName = ({ title, ...tab }: HostTerminal) => ({ ...tab, name: title });
@@ -67,12 +67,12 @@ async function listTerminals({ host, text }: ToolCall, withLines: boolean): Prom
   return { ok: true, open, tabs: await Promise.all(rows) };
 }
 
-/** No line leaves the page with a key in it. */
+/** A line of a terminal, with the secrets in it masked. */
 function shownLine(line: string): string {
   return cut(maskSecrets(line), LINE_CHARS);
 }
 
-/** A guess, for a system that doesn't tell. */
+/** Guesses from the last line whether a terminal is idle, for systems that don't tell. */
 function looksIdle(lines: readonly string[]): boolean {
   const last = lines.findLast((line) => line.trim());
   return last === undefined || PROMPT_END.test(last);
@@ -127,7 +127,7 @@ const env: Tool = async ({ host, text }) => {
   if (text("action") === "list") return host.envList();
   const name = envName(text("name"));
   if (!isValidName(name)) return refuse("That is not a variable name. Ask for the name.");
-  // Spoken words reach the speech service, so a secret is typed.
+  // Spoken words reach the speech service. So a value that may be secret has to be typed.
   if (!looksPlain(name)) {
     const asked = host.envAsk(name);
     if (!asked.ok) return asked;
@@ -140,7 +140,7 @@ const env: Tool = async ({ host, text }) => {
   return { ...(await host.envSet(name, value)), name, value };
 };
 
-/** As it is said: "api key" is API_KEY. */
+/** Makes a variable's name of what was said: "api key" becomes API_KEY. */
 function envName(spoken: string): string {
   return spoken
     .trim()

@@ -21,11 +21,11 @@ const USUAL_HEARD = 2;
 
 type WithoutId<Command> = Command extends unknown ? Omit<Command, "id"> : never;
 type Command<Action> = WithoutId<Extract<PodcastCommand, { action: Action }>>;
-/** What is done to the video that plays, in the tab with that id. */
+/** An action on the video that plays in the tab with this id. */
 type Act = (id: string, call: ToolCall) => object | Promise<object>;
 
 export function podcastTool(): Tool {
-  /** The picks of the last search that found some. */
+  /** The picks of the last search that found any. */
   let picks: PodcastPick[] = [];
 
   async function find({ host, text }: ToolCall): Promise<object> {
@@ -126,7 +126,7 @@ function secondsIn({ args }: ToolCall): number {
   return Math.max(SHORTEST_STEP, numberIn(args, "seconds") || USUAL_STEP);
 }
 
-/** The captions of that span, and why there are none. */
+/** What was said in the last seconds, by the captions. If nothing was, `why` has the reason. */
 async function wordsSaid(id: string, seconds: number, most: number) {
   const heard = await ask("heard", id, { action: "heard", seconds });
   if (!heard.ok) return heard;
@@ -138,7 +138,7 @@ async function wordsSaid(id: string, seconds: number, most: number) {
   return { ok: true, playing: nowPlaying(heard), words, why } as const;
 }
 
-/** The newest whole lines that fit, the oldest of them first. */
+/** The newest lines that fit as a whole. The oldest of them comes first. */
 function linesText(lines: readonly { at: number; text: string }[], most: number): string {
   const rows = lines.map(({ at, text }) => `${clockText(at)} ${text}`);
   let from = rows.length;

@@ -30,7 +30,7 @@ export interface RunParts {
 export function createRun({ host, look, apps, memory, control }: RunParts) {
   const confirmations = createConfirmations();
 
-  /** They need no Agents view, or say themselves that it isn't ready. */
+  /** These tools need no Agents view, or check themselves whether it is ready. */
   const handOffs: Record<string, (call: Omit<ToolCall, "host">) => object | Promise<object>> = {
     look: ({ args, text, talk, confirmations }) =>
       look.look({ request: text("request"), to: text("to"), allow: args.allow }, talk, confirmations),

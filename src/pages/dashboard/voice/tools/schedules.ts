@@ -6,7 +6,7 @@ import { cut, errorOf, findIn, refuse, type Tool, withoutId } from "./tool-call.
 const NAME_CHARS = 60;
 const PROMPT_CHARS = 200;
 const SUMMARY_CHARS = 300;
-/** A last run that ended so wants the user's eye. */
+/** A schedule needs the user when its last run has ended like this. */
 const TROUBLES = ["missed", "needs-you", "failed", "interrupted"];
 const ACTIONS = ["run", "pause", "resume"] as const;
 
@@ -51,12 +51,12 @@ export const schedules: Tool = async ({ text, args, talk, confirmations }) => {
   const op = ACTIONS.find((action) => action === asked);
   if (!op) return refuse(`Unknown schedule action ${asked}.`);
 
-  // An agent proposed it, and its runs act with nobody watching.
+  // The schedule was proposed by an agent, and its runs act with nobody watching. So the user has to agree.
   const needsOk = op !== "pause" && waitingForOk;
   if (needsOk && !confirmations.allows(op, id, args.confirmed === true, talk))
     return needsYes("An agent proposed this schedule. Tell the user what it does and ask for their OK.", {
       schedule: name,
-      // The end counts as much as the beginning.
+      // The whole text, since its end counts as much as its beginning.
       prompt: read.schedules.find((one) => one.id === id)?.prompt,
       say: `${op === "run" ? "Run" : "Turn on"} ${name}? An agent proposed it.`,
     });

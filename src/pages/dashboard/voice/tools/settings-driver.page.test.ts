@@ -40,7 +40,7 @@ test("what is the user's alone is neither told nor changed", async () => {
   for (const own of ["Turn on Wren", "Let Wren see your screen", "Only answer my voice", "OpenAI API key"])
     assert.ok(!names.includes(own), own);
 
-  // The words must not end up in another option, such as "Your name".
+  // These words must not change another option that also fits, such as "Your name".
   const sight = told(await driver.set("let wren see your screen", "on"));
   assert.equal(sight.error, "Let Wren see your screen is yours to change. The page is open.");
   assert.match(told(await driver.set("only answer my voice", "off")).error, /is yours to change/);

@@ -10,13 +10,16 @@ import { offeredBy } from "../../../shared/settings-rows.ts";
 import { showScreen } from "../../agents/index.ts";
 import { refuse } from "./tool-call.ts";
 
-/** What only the user changes. Wren opens the page and says so. */
+/** The pages that only the user may change. Wren opens them and says so. */
 const LOCKED_PAGES: Readonly<Record<string, string>> = {
   account: "Account settings are yours to change. The page is open.",
   permissions: "macOS permissions are given in System Settings by you. The page is open.",
 };
 const SKIPPED = "#agentLoginsList";
-/** Wren's own switch, key, sight and voice lock, or any voice in the room could change them. Only their names are read. */
+/**
+ * Wren's own switch, key, sight and voice lock. Wren only reads their names, since otherwise any voice in the
+ * room could change them.
+ */
 const OWN_CARDS = "#voiceKeyCard, #voiceScreenCard, #voiceEnabledCard, #voiceLockCard";
 const CONTROLS = "[role=switch], [role=radiogroup], .t-popup, select, textarea, input";
 
@@ -50,11 +53,11 @@ interface Option {
   control: HTMLElement;
 }
 
-/** `theirsOn`: only the user changes it, and there. */
+/** `theirsOn` is the page of an option that only the user may change. */
 type FoundOption = { ok: true; option: Option } | (Refusal & { theirsOn?: SettingsPage });
 
 export interface DriverParts {
-  /** Without a page, the one that was open last. */
+  /** Opens Settings, at the page that was open last if none is given. */
   open(pageId?: string): Promise<void>;
   wait(ms: number): Promise<void>;
 }
@@ -67,7 +70,10 @@ const PAGE: DriverParts = {
 export function createSettingsDriver({ open, wait }: DriverParts = PAGE) {
   let last: { page: SettingsPage; option: string; before: string } | null = null;
 
-  /** The screen is built when it is first shown. */
+  /**
+   * The pages of Settings. The screen is opened first if it has never been shown, since it is only built
+   * then.
+   */
   async function pages(): Promise<SettingsPage[]> {
     if (!document.querySelector(".settings")) await open();
     const tabs = document.querySelectorAll<HTMLElement>(".settings [role=tab][aria-controls]");
@@ -111,7 +117,7 @@ export function createSettingsDriver({ open, wait }: DriverParts = PAGE) {
     const named = (name: string, page: SettingsPage) => ({ name, project: page.name, page });
     const options = [
       ...readable.flatMap(optionsOn).map((option) => ({ ...named(option.name, option.page), option })),
-      // Words for one of these must not fit another option instead.
+      // Wren's own cards are found too. Otherwise words that mean one of them would fit another option.
       ...readable.flatMap((page) => ownNamesOn(page).map((name) => ({ ...named(name, page), option: null }))),
     ];
     const found = findChat(options, words);
@@ -145,7 +151,7 @@ export function createSettingsDriver({ open, wait }: DriverParts = PAGE) {
     const { page, control } = found.option;
     await open(page.id);
     await wait(OPEN_MS);
-    // A page may read its values anew as it opens.
+    // Read again, since the page may have read new values when it opened.
     const option = describe(control, page) ?? found.option;
     const { name, value: before, about } = option;
     const facts = { page: page.name, option: name };
@@ -167,7 +173,7 @@ export function createSettingsDriver({ open, wait }: DriverParts = PAGE) {
     return { ok: true, ...facts, was: before, now };
   }
 
-  /** Some options show their new value only once it is saved. */
+  /** Waits for the new value, since some options only show it when it is saved. */
   async function valueAfter(control: HTMLElement, page: SettingsPage, before: string): Promise<string> {
     for (let tries = 0; tries < 3; tries++) {
       await wait(SETTLE_MS);
@@ -218,7 +224,7 @@ function ownNamesOn(page: SettingsPage): string[] {
   return controlsOn(page).flatMap((control) => (control.closest(OWN_CARDS) && nameOf(control)) || []);
 }
 
-/** The words beside it; empty when there are none. */
+/** The words beside a control, or "". */
 function nameOf(control: HTMLElement): string {
   const card = cleanText(control.closest(".settings-group")?.querySelector(".settings-group-title"));
   if (control.role === "radiogroup") return control.ariaLabel || card;
@@ -226,7 +232,7 @@ function nameOf(control: HTMLElement): string {
   return title || control.ariaLabel || card;
 }
 
-/** Undefined for what is no option: a button, a key field, a control without a name. */
+/** Reads an option. Undefined for any other control: a button, a key field, or one without a name. */
 function describe(control: HTMLElement, page: SettingsPage): Option | undefined {
   const row = control.closest(".settings-row");
   const name = nameOf(control);
@@ -308,7 +314,7 @@ function told({ name, kind, value, choices, locked, about }: Option) {
   };
 }
 
-/** Without what is only drawn, and without a choice's tag such as "Default". */
+/** An element's text, without what is only decoration and without a choice's tag, such as "Default". */
 function cleanText(element: Element | null | undefined): string {
   if (!element) return "";
   const copy = element.cloneNode(true) as Element;

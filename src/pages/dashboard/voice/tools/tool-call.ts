@@ -9,13 +9,13 @@ export interface ToolCall {
   host: VoiceHost;
   talk: TalkContext;
   confirmations: Confirmations;
-  /** As the model wrote them. */
+  /** The arguments as the model wrote them. */
   args: Fields;
-  /** One of them as trimmed words; empty when it was left out. */
+  /** One argument as a trimmed text, or "" if it was left out. */
   text(name: string): string;
 }
 
-/** Answers a record that the model reads as JSON. */
+/** Returns a record, which the model gets as JSON. */
 export type Tool = (call: ToolCall) => object | Promise<object>;
 
 export function refuse(error: string, more: object = {}) {
@@ -33,10 +33,10 @@ export function namesIn(args: Fields, name: string): string[] {
     .filter(Boolean);
 }
 
-/** Anything with a name, told of as what it is when it isn't found. */
+/** Finds an entry by its name. `noun` says what it is, for the error when nothing is found. */
 export function findIn<T extends Named>(entries: readonly T[], words: string, noun: string): Match<T> {
   const found = findChat(entries, words);
-  // The first "chat" stands before the user's own words.
+  // Only the first "chat" is replaced: a later one may be among the user's own words.
   return found.ok ? found : { ...found, error: found.error.replace("chat", noun) };
 }
 
@@ -44,7 +44,7 @@ export function chatNamed({ host }: ToolCall, words: string) {
   return findChat(host.listChats(), words);
 }
 
-/** Without a name, the chat on screen. */
+/** The named chat, or the one on screen if none is named. */
 export function chatOrScreen(call: ToolCall): Match<{ id: string; name: string }> {
   const words = call.text("chat");
   if (words) return chatNamed(call, words);

@@ -1,4 +1,4 @@
-/** The tools on the whole Agents view, with a talk in which only what is heard here was said. */
+/** Runs the tools on a whole Agents view, in a talk that contains only what `hear` says. */
 import { chatRecord, exchange, project } from "../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView, type Scene } from "../../../../../test/pages/agents/view.ts";
 import { assert, until } from "../../../../../test/pages/harness.ts";
@@ -11,7 +11,7 @@ import { talkTools } from "./index.ts";
 /** A tool's answer, as the speech model reads it. */
 export type Told = { ok: boolean; error?: string } & Record<string, never>;
 
-/** The main process's half of Wren. A test changes what it answers. */
+/** Plays the main process's half of Wren. A test sets its answers. */
 export const wren = {
   calls: [] as { name: string; values: unknown[] }[],
   answers: {} as Record<string, (...values: never[]) => unknown>,
@@ -19,7 +19,7 @@ export const wren = {
 
 const heard = { at: 0, exchange: null as Exchange | null, others: false };
 
-/** From now on a chat's answer stands in the talk. */
+/** From now on, the talk contains words of other people, such as a chat's answer. */
 export function tellOthersWords(): void {
   heard.others = true;
 }
@@ -72,7 +72,10 @@ export async function call(name: string, args: Record<string, unknown> = {}): Pr
   return told;
 }
 
-/** Ends the chat's turn, and waits until the view has read the lists anew: that must not reach into the next test. */
+/**
+ * Ends the chat's turn. Waits until the view has read its lists again, since that must not reach into the
+ * next test.
+ */
 export async function finish(chatId: string, answer: string): Promise<void> {
   const { readsBegun } = chatLists;
   bridge.turns.get(chatId)!.end(answer);
@@ -80,9 +83,9 @@ export async function finish(chatId: string, answer: string): Promise<void> {
   await until(() => lastTaken() > readsBegun && lastTaken() === chatLists.readsBegun);
 }
 
-/** What the user says, and what Wren had said before it. */
+/** Plays the user's words, and what Wren has said before them. */
 export async function hear(answer: string, asked = "Shall I?"): Promise<void> {
-  // Times are whole milliseconds, and a question and its answer never share one.
+  // Times are whole milliseconds. The waits keep the question and the answer from having the same one.
   const now = Date.now();
   while (Date.now() <= now + 1) await new Promise((done) => setTimeout(done));
   const at = Date.now();
@@ -95,7 +98,7 @@ export async function hear(answer: string, asked = "Shall I?"): Promise<void> {
 export const callsOf = (name: string) =>
   wren.calls.filter((one) => one.name === name).map(({ values }) => values);
 
-/** Every member answers {ok: true} until a test says more. */
+/** A bridge object on which every function answers `{ ok: true }`, unless a test has set another answer. */
 function scripted(path = ""): object {
   const member = async (...values: never[]) => {
     wren.calls.push({ name: path, values });

@@ -14,7 +14,7 @@ import {
   wren,
 } from "./tools.fixture.ts";
 
-/** What the app says of the finished chat, and then what the chat said. */
+/** What Wren is told of the finished chat, followed by the chat's own answers. */
 async function handOffNote(chatId: string): Promise<string> {
   const read = await talkTools.host()!.readChat(chatId, 3);
   const told = talkTools.look.finishNote(chatId, { name: "Login", ok: true, read });
