@@ -142,7 +142,9 @@ export const MAIN_PATHS: Record<string, RealCase> = {
       "the summary process": "The quince summary.",
     }),
 
-  async "after a job the agent goes on in its turn, and no further than the user has chosen meanwhile"(open) {
+  async "after a job the agent goes on as its turn began, and another level counts from the next message"(
+    open,
+  ) {
     for (const chosen of [ASK, { mode: "planner" }]) {
       const pc = await open({
         isApart: true,
@@ -151,7 +153,8 @@ export const MAIN_PATHS: Record<string, RealCase> = {
             [{ run: `tamsel-job start --key build --command '${untilFile("go")}' --verify true` }],
             [{ say: "Started." }],
           ],
-          "jobs have settled": [[{ run: "touch $HOME/installed" }], [{ say: "It is not installed." }]],
+          "jobs have settled": [[{ run: "touch $HOME/first" }], [{ say: "That was all." }]],
+          "Install it again": [[{ run: "touch $HOME/second" }], [{ say: "That was all." }]],
         },
       });
       jobsBeside(pc.app());
@@ -159,12 +162,10 @@ export const MAIN_PATHS: Record<string, RealCase> = {
       await until(() => pc.app().events.findLast((event) => event.kind === "job-wait")?.waiting);
       given(await pc.app().zp.chatSetModels({ ...pc.chat, ...chosen }));
       pc.write("go", "");
-      await pc.denyAll(turn);
-      assert.equal(pc.file("../home/installed"), null);
+      given(await turn);
       assert.equal(pc.rows().filter((row) => row.startsWith("user")).length, 1);
-      const { system, messages } = pc.model.received("jobs have settled")[0]!;
-      const modes = [system, ...messages.map(({ text }) => text)].join("\n").match(/(?<=# Mode: )\w+/g);
-      assert.equal(modes?.at(-1), "mode" in chosen ? "Planner" : "Build");
+      await pc.denyAll(pc.send("Install it again"));
+      assert.deepEqual([pc.file("../home/first"), pc.file("../home/second")], ["", null]);
     }
   },
 

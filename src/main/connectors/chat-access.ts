@@ -7,8 +7,8 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 
 interface RunningTurn {
   ownerId: string;
-  /** Whether the turn may only read and plan at this moment. */
-  readsOnly(): boolean;
+  /** Whether the turn only reads and plans. */
+  readOnly: boolean;
   /** The accounts that came with the message. Null when it named none at all, as one from the phone. */
   named: ReadonlySet<unknown> | null;
   /** The cloud's apps among them that the chat may use. */
@@ -38,7 +38,7 @@ export function createChatAccess() {
     /** Returns the function that ends the turn's access. */
     begin(
       chat: ChatAddress,
-      { named, ...facts }: Pick<RunningTurn, "ownerId" | "readsOnly"> & { named: readonly unknown[] | null },
+      { named, ...facts }: Pick<RunningTurn, "ownerId" | "readOnly"> & { named: readonly unknown[] | null },
     ): () => void {
       const turn = { ...facts, named: named && new Set(named), granted: new Set<string>() };
       running.set(nameOf(chat), turn);

@@ -53,8 +53,8 @@ function turnHooks(turn: Turn, load: ParticipantParts["load"]): TurnHooks {
     async prepare() {
       const runtime = await load();
       if (!runtime) return;
-      const readsOnly = () => isReadOnly(turn.settings.mode);
-      turn.onDispose(runtime.beginTurn(turn.address, { connectionIds: named, readsOnly }));
+      const readOnly = isReadOnly(turn.settings.mode);
+      turn.onDispose(runtime.beginTurn(turn.address, { connectionIds: named, readOnly }));
       note = async () => NOT_PREPARED;
       apps = runtime.withoutMcp(named ?? []);
       const given = await runtime.forTurn(turn.address, named ?? []).catch(() => undefined);

@@ -102,11 +102,11 @@ export function createConnectorRuntime(
       accounts.select(repoPath, chatId, connectionIds),
 
     /** Lets the chat's agent reach accounts until the turn ends. Returns the function that ends this. */
-    beginTurn(address: ChatAddress, turn: { connectionIds: unknown; readsOnly(): boolean }): () => void {
-      const { connectionIds, readsOnly } = turn;
+    beginTurn(address: ChatAddress, turn: { connectionIds: unknown; readOnly: boolean }): () => void {
+      const { connectionIds, readOnly } = turn;
       // A list in a wrong form names no account.
       const named = connectionIds === undefined ? null : listOf(connectionIds);
-      const end = access.begin(address, { ownerId: accounts.ownerId(), named, readsOnly });
+      const end = access.begin(address, { ownerId: accounts.ownerId(), named, readOnly });
       return () => {
         end();
         servers.chatIsIdle(address.chatId);

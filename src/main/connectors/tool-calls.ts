@@ -53,7 +53,7 @@ export function createToolCalls({ accounts, access, apps, servers, analytics, lo
     const known = row.tools.find(({ name }) => name === tool);
     if (row.tools.length > 0 && !known) throw new PlainError(`${fullName(row)} has no tool ${tool}.`);
     const onlyReads = fieldsOf(known?.annotations).readOnlyHint === true;
-    if (access.turnOf(chat)?.readsOnly() && !onlyReads)
+    if (access.turnOf(chat)?.readOnly && !onlyReads)
       throw new PlainError(
         `This chat only plans, and ${tool} may change something. Ask the user to switch to Build.`,
       );

@@ -33,7 +33,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
   sessionId: string;
   standingSent: boolean;
 
-  #settings: AgentSettings;
+  readonly #settings: AgentSettings;
   readonly #services: EngineServices;
   readonly #engines: CliEngines;
   readonly #approvals: TurnApprovals;
@@ -52,13 +52,6 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
 
   get busy(): boolean {
     return this.#busy;
-  }
-
-  /** The next turns run with these options, in the same session. */
-  relaunch(options: AgentOptions): void {
-    this.#settings = settingsFrom(options);
-    // What the standing prompt said may no longer hold.
-    this.standingSent = false;
   }
 
   /** Runs one turn. Its resolution is the only certain end of it, and it never rejects. */

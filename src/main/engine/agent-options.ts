@@ -1,8 +1,8 @@
 import { homedir } from "node:os";
-import type { ApprovalLevel } from "../../common/contract/records/clis.ts";
 import type { OpenPage } from "../../common/rules/approvals/approval-browser.ts";
 import type { Environment } from "../base/system.ts";
 import type { ModePaths } from "../clis/modes/index.ts";
+import type { Access } from "./access.ts";
 import { CODEX_EXIT_WAIT_MS, TURN_TIMEOUT_MS, WARM_QUIET_MS } from "./engine-constants.ts";
 import type { KeptProcess } from "./processes/kept-process.ts";
 
@@ -23,28 +23,14 @@ export interface ShellLooks {
   lineFor(line: string, folder: string): Promise<string | undefined>;
 }
 
-/** What an agent may do. */
-export type Access = Pick<AgentOptions, "mode" | "fullPermissions" | "approval" | "withoutProject">;
-
-export interface AgentOptions {
+export interface AgentOptions extends Access {
   /** "cli:model". */
   choiceId?: string;
   cwd?: string;
   /** The run's own variables, laid over the app's. */
   env?: Environment;
-  /** Only an explicit false turns it off. */
-  fullPermissions?: boolean;
-  /**
-   * Leaves out the project's own settings: the user hasn't allowed what they start. Below full access they
-   * are left out in any case.
-   */
-  withoutProject?: boolean;
   /** The user has allowed the project's own settings, so a change in them counts at once. */
   trustsProject?: boolean;
-  /** Counts only below full access, and never in a lean or read-only run. */
-  approval?: ApprovalLevel | "";
-  /** What the chat may do at the time of this call. The user may have changed it since the start. */
-  accessNow?(): Access;
   /** The session to resume; none starts a new conversation. */
   sessionId?: string;
   /** Without a `sessionId`: the session that the new one begins as a copy of. Only Claude and Codex can. */
@@ -56,7 +42,6 @@ export interface AgentOptions {
   ultrafast?: boolean;
   /** The model that answers when the chosen one is overloaded. */
   fallbackModel?: string;
-  mode?: string;
   modePaths?: ModePaths | null;
   extraDirs?: readonly string[];
   /** Those of `extraDirs` that the user has added to the chat. */

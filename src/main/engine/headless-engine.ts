@@ -7,6 +7,7 @@ import { stopChild } from "../base/programs/process-group.ts";
 import { type Environment, envIn } from "../base/system.ts";
 import { attempt } from "../base/thrown.ts";
 import type { Launch } from "../clis/launch/index.ts";
+import type { Access } from "./access.ts";
 import { HeadlessAgent } from "./agent-headless.ts";
 import type { AgentOptions } from "./agent-options.ts";
 import { CLI_ENGINES, type CliEngines } from "./cli-engines.ts";
@@ -130,7 +131,12 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
 
     /** Whether the chat's process has begun a turn by itself, which a `send` with `adopt` would run. */
     hasAdoptable(cli: AgentCli, sessionId: string, chatId: string): boolean {
-      return pools[cli]?.hasAdoptable({ sessionId, chatId }) ?? false;
+      return pools[cli]?.adoptable({ sessionId, chatId }) !== undefined;
+    },
+
+    /** What that turn may do: its process keeps the access that it was started with. */
+    accessToAdopt(cli: AgentCli, sessionId: string, chatId: string): Access | undefined {
+      return pools[cli]?.adoptable({ sessionId, chatId })?.firstAccess;
     },
 
     /** Whether work in the background holds the chat's process, with other rights than a turn with these options has. */

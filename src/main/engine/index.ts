@@ -10,6 +10,7 @@ import { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
 import { createOwnershipStore, type Ownership } from "./processes/ownership.ts";
 import { productTools } from "./product-tools.ts";
 
+export type { Access } from "./access.ts";
 export {
   type AgentEvent,
   type CutShort,
@@ -19,7 +20,7 @@ export {
   turnFailure,
 } from "./agent-events.ts";
 export type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
-export type { Access, AgentOptions, ShellLooks } from "./agent-options.ts";
+export type { AgentOptions, ShellLooks } from "./agent-options.ts";
 export { readClaudeEvent } from "./claude/claude-stream-reader.ts";
 export { readCodexContext } from "./codex/codex-log.ts";
 export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";

@@ -11,7 +11,6 @@ import { writeWhole } from "../base/files/whole-file.ts";
 import {
   CODEX,
   given,
-  OPUS,
   onDisk,
   openAgents,
   rowsOf,
@@ -294,26 +293,17 @@ describe("jobs in a chat", { concurrency: 3, ...POSIX }, () => {
     assert.deepEqual(await pc.app().zp.chatRelease(pc.chat), { ok: false, released: false });
   });
 
-  test("after a job, the agent goes on in its turn, and may do no more than the user has chosen meanwhile", async (t) => {
-    for (const [chosen, expected, isHeld] of [
-      [{ approvalLevel: "ask" }, ["ask", "build"], false],
-      [{ mode: "planner", coderChoiceId: CODEX }, ["", "planner"], false],
-      // A server works on in the agent's process, which may do more. So the report is a turn of its own.
-      [{ approvalLevel: "ask" }, ["ask", "build"], true],
-    ] as const) {
+  test("after a job, the agent goes on in its turn as it began, whatever the user has chosen meanwhile", async (t) => {
+    for (const chosen of [{ approvalLevel: "ask" }, { mode: "planner", coderChoiceId: CODEX }] as const) {
       const pc = await openChat(t);
       pc.plays(pc.says("Started.", ["start", ...BUILD, WAITS]), pc.says("Built."));
       const turn = pc.send();
       await pc.waits();
       given(await pc.app().zp.chatSetModels({ ...pc.chat, ...chosen }));
-      const { engine } = pc.app();
-      if (isHeld) engine.heldOtherwise.add(pc.chat.chatId);
       pc.letJobEnd();
       given(await turn);
       await pc.atRest();
-      const { approval, mode, choiceId } = engine.last.options;
-      assert.deepEqual([approval, mode, choiceId], [...expected, OPUS]);
-      assert.deepEqual([engine.agents.length, pc.prompts.length], [isHeld ? 2 : 1, 2]);
+      assert.deepEqual([pc.app().engine.agents.length, pc.prompts.length], [1, 2]);
       assert.match(pc.prompts[1]!, /jobs .*"succeeded".*continue the user's request/s);
     }
   });

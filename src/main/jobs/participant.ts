@@ -54,7 +54,7 @@ export function createJobParticipant(
     let stamp = "";
     turn.onDispose(() => jobTurns.delete(chatId));
     return {
-      wrap(agent, beforeFurtherRun) {
+      wrap(agent) {
         const jobs = jobsOf(address);
         const onlyReads = isReadOnly(turn.settings.mode);
         const commands = commandsOf({ onlyReads });
@@ -79,7 +79,6 @@ export function createJobParticipant(
           canSchedule: commands.some(({ name }) => name === "tamsel-schedule"),
           redact: turn.redact,
           isQuitting: host.quit.isQuitting,
-          beforeFurtherRun,
           onResume: (reason, attempt) => log(resumeLine({ chatId, reason, attempt })),
         });
         jobTurns.set(chatId, jobTurn);

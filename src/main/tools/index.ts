@@ -8,7 +8,7 @@ import { messageOf } from "../base/page-registry.ts";
 import { createSocketServer, type SocketServer } from "../base/sockets/socket-server.ts";
 import { agentToolsDir } from "../base/tool-scripts.ts";
 import { isReadOnly } from "../clis/index.ts";
-import type { Turn, TurnParticipant } from "../turns/index.ts";
+import type { TurnParticipant } from "../turns/index.ts";
 import type { AgentCommand, CommandSocket } from "./agent-command.ts";
 import { type Caller, type ChatKeys, createChatKeys } from "./chat-keys.ts";
 import { type CommandsFolder, pathVariables, writeToolCommand } from "./commands-folder.ts";
@@ -49,11 +49,11 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
     onlyReads,
   });
   const keys = createChatKeys();
-  /** The running turns. What the agent of a turn that only reads has left running gets no answer after it. */
-  const turns = new Map<string, Turn>();
+  /** The chats whose running turn only reads. What its agent has left running gets no answer after it. */
+  const planners = new Set<string>();
   const servers = new Map(
     commands.flatMap(({ socket, reads }) =>
-      socket ? [[socket, serverFor(host, socket, { keys, turns, reads })] as const] : [],
+      socket ? [[socket, serverFor(host, socket, { keys, planners, reads })] as const] : [],
     ),
   );
 
@@ -107,8 +107,9 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
       begin: (turn) => ({
         beforeSend() {
           const { chatId } = turn.address;
-          turns.set(chatId, turn);
-          turn.onDispose(() => turns.delete(chatId));
+          if (!isReadOnly(turn.settings.mode)) return;
+          planners.add(chatId);
+          turn.onDispose(() => planners.delete(chatId));
         },
       }),
       launch({ address, chat, settings }) {
@@ -127,10 +128,10 @@ export function createTools(host: Host, { commands }: { commands: readonly Agent
 
 interface Gate extends Pick<AgentCommand, "reads"> {
   keys: ChatKeys;
-  turns: ReadonlyMap<string, Turn>;
+  planners: ReadonlySet<string>;
 }
 
-function serverFor(host: Host, socket: CommandSocket, { keys, turns, reads }: Gate): SocketServer {
+function serverFor(host: Host, socket: CommandSocket, { keys, planners, reads }: Gate): SocketServer {
   return createSocketServer(host, {
     ...socket,
     answer(sent) {
@@ -138,7 +139,7 @@ function serverFor(host: Host, socket: CommandSocket, { keys, turns, reads }: Ga
       const caller = keys.chatOf(chat, key);
       if (!caller) throw new Error(UNKNOWN_CALLER);
       if (caller.onlyReads) {
-        if (!isReadOnly(turns.get(caller.chatId)?.settings.mode)) throw new Error(PLAN_IS_OVER);
+        if (!planners.has(caller.chatId)) throw new Error(PLAN_IS_OVER);
         const answer = reads?.(request) ?? "nothing of this command";
         if (answer !== true) throw new Error(`${ONLY_PLANS} What works: ${answer}.`);
       }

@@ -6,8 +6,7 @@ import { openStage } from "../../../stand-ins/stage.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { askApp } from "../base/sockets/socket-client.ts";
-import { agentsFor, given, onDisk, type Script } from "../turns/agents.fixture.ts";
-import type { TurnParticipant } from "../turns/index.ts";
+import { agentsFor, onDisk } from "../turns/agents.fixture.ts";
 import type { AgentCommand } from "./agent-command.ts";
 import { writeToolCommand } from "./commands-folder.ts";
 import { greet, LIMITS, openGreet } from "./greet.fixture.ts";
@@ -101,39 +100,6 @@ test(
     assert.deepEqual([knows(true), knows(false)], [["tamsel-greet"], ["tamsel-greet", "tamsel-paint"]]);
   },
 );
-
-test("an agent whose chat is in Planner by its next run has the commands of one", POSIX, async (t) => {
-  const runsTwice: TurnParticipant = {
-    name: "twice",
-    begin: () => ({
-      wrap(agent, beforeFurtherRun) {
-        const send = agent.send.bind(agent);
-        agent.send = async (text) => {
-          await send(text);
-          return send("Go on", await beforeFurtherRun());
-        };
-        return agent;
-      },
-    }),
-  };
-  const { participants } = await withGreet(t);
-  const app = agentsFor(t, { participants: [...participants, runsTwice] });
-  const chat = await app.newChat();
-  const answers: string[] = [];
-  const greets: Script = async ({ options: { env = {} } }) => {
-    const { TAMSEL_GREET_SOCK: path = "", TAMSEL_GREET_CHAT: id, TAMSEL_GREET_KEY: key } = env;
-    for (const who of ["Ada", "everybody"])
-      answers.push(JSON.stringify(await askApp(path, { chat: id, key, who }, LIMITS)));
-    await app.zp.chatSetModels({ ...chat, mode: "planner" });
-    return undefined;
-  };
-  app.engine.next.push(greets, greets);
-  given(await app.zp.chatSend({ ...chat, text: "Build" }));
-  assert.deepEqual(
-    answers.map((answer) => answer.includes("REFUSED")),
-    [false, false, false, true],
-  );
-});
 
 test(
   "what a Planner leaves running has no command once its turn is over, also while a later one builds",

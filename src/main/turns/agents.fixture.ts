@@ -43,13 +43,12 @@ type ScriptedEnd = TurnResult | { ok: boolean; outcome?: undefined; error?: stri
 export type Script = (agent: ScriptedAgent) => Promise<ScriptedEnd> | ScriptedEnd;
 
 export class ScriptedAgent extends EventEmitter implements ChatAgent {
-  options: AgentOptions;
+  readonly options: AgentOptions;
   readonly joined: JoinRequest[] = [];
   readonly #script: () => Script;
   readonly #stop = Promise.withResolvers<TurnResult>();
   /** Empty for an agent that was only started ahead. */
   prompt = "";
-  sessionId = "";
   sendOptions: SendOptions = {};
 
   constructor(options: AgentOptions, script: () => Script) {
@@ -85,9 +84,6 @@ export class ScriptedAgent extends EventEmitter implements ChatAgent {
   unjoin = async () => ({ ok: true }) as const;
   answerApproval = () => false;
   prewarm = async () => ({ ok: true, started: true }) as const;
-  relaunch(options: AgentOptions): void {
-    this.options = options;
-  }
 }
 
 export class ScriptedEngine implements ChatEngine {
@@ -111,6 +107,10 @@ export class ScriptedEngine implements ChatEngine {
   /** The chats whose CLI has begun a turn by itself. */
   readonly adoptable = new Set<string>();
   hasAdoptable = (_cli: string, _sessionId: string, chatId: string) => this.adoptable.has(chatId);
+  accessToAdopt: ChatEngine["accessToAdopt"] = (_cli, _sessionId, chatId) =>
+    this.adoptable.has(chatId)
+      ? this.agents.findLast(({ options }) => options.keptFor === chatId)?.options
+      : undefined;
   dropAdoptable = (_cli: string, _sessionId: string, chatId: string) => void this.adoptable.delete(chatId);
 
   /** The chats whose process works on in the background, with other rights than the next turn has. */
@@ -279,6 +279,7 @@ function playedBy(played: ScriptedEngine, real: Engine): Engine {
     createAgent: (options) => played.createAgent(options) as unknown as ReturnType<Engine["createAgent"]>,
     stopSessions: (ids) => played.stopSessions(ids),
     hasAdoptable: played.hasAdoptable,
+    accessToAdopt: played.accessToAdopt,
     dropAdoptable: played.dropAdoptable,
     isHeldOtherwise: played.isHeldOtherwise,
   };

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { test } from "node:test";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { chatPath, indexPath } from "../chats/disk/chat-paths.ts";
-import { agentsFor, OPUS, type OpenAgents, onDisk, openAgents } from "./agents.fixture.ts";
+import { agentsFor, given, OPUS, type OpenAgents, onDisk, openAgents } from "./agents.fixture.ts";
 import { standInChat } from "./stand-in-chat.fixture.ts";
 
 const LAX = { approvalLevel: "full", mode: "build", fullPermissions: true };
@@ -75,6 +75,26 @@ test("a message runs at the level it was written under, unless the chat's is str
   await app.zp.chatSetModels({ ...chat, mode: "build" });
   rewrite(chat, { approvalLevel: "ask" });
   assert.deepEqual(await nextTurn(app, chat, { approvalLevel: "full" }), ASKS, "the file may be stricter");
+});
+
+test("a report that the agent's program begins by itself keeps the access of its process, and a message with another doesn't join it", async (t) => {
+  const app = agentsFor(t);
+  const report = { text: "A helper has finished.", origin: "agents", adopt: true } as const;
+  for (const chosen of [{ approvalLevel: "ask" }, { mode: "planner" }] as const) {
+    const chat = await app.newChat();
+    await nextTurn(app, chat);
+    await app.zp.chatSetModels({ ...chat, ...chosen });
+    app.engine.adoptable.add(chat.chatId);
+    let joined: unknown;
+    app.engine.next.push(async () => {
+      joined = await app.zp.chatJoin({ ...chat, id: "q", text: "Also" });
+      return undefined;
+    });
+    given(await app.turns.send({ ...chat, ...report }, "background_continuation"));
+    const { approval, fullPermissions, mode } = app.engine.last.options;
+    assert.deepEqual([approval, fullPermissions, mode], ["", true, "build"]);
+    assert.deepEqual(joined, { ok: false, reason: "settings" });
+  }
 });
 
 test("a chat that came with a project starts at the strictest level that the user works with", async (t) => {

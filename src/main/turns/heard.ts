@@ -39,11 +39,9 @@ export function followHearing(
   let isSummedUp = false;
   let isHeard = false;
   let isOver = false;
-  /** The settings of the agent's last run that has shown such a sign. */
-  let { settings } = turn;
 
   function told(): ThreadKnowledge["told"] {
-    const all = isBriefed ? { ...knows.told, ...hooks.told(), mode: modeTold(settings) } : knows.told;
+    const all = isBriefed ? { ...knows.told, ...hooks.told(), mode: modeTold(turn.settings) } : knows.told;
     return isSummedUp ? { briefing: all.briefing ?? [] } : all;
   }
 
@@ -58,7 +56,6 @@ export function followHearing(
   agent.on("event", (event) => {
     if (event.kind === "command") isBriefed = false;
     if (event.kind === "summed-up") isSummedUp = true;
-    if (SIGNS.has(event.kind)) settings = turn.settings;
     if (isHeard || isOver || !SIGNS.has(event.kind)) return;
     if (event.kind === "text" && isSignOutLine(event.text)) return;
     isHeard = true;

@@ -55,7 +55,7 @@ import { sendMessage } from "./turn-start.ts";
 export { isQuotaError } from "./agent-quota.ts";
 export { resumeLine } from "./agent-turn-log.ts";
 export type { ChatAgent, ChatEngine } from "./launch/chat-agent.ts";
-export type { BeforeFurtherRun, TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
+export type { TurnEnd, TurnHooks, TurnParticipant } from "./participant.ts";
 export { type Listener, listenerFor, mayTell } from "./running/own-runs.ts";
 export type { Errand, Work, WorkRecord } from "./running/work-record.ts";
 export type { Turn } from "./turn.ts";

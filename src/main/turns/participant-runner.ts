@@ -1,7 +1,7 @@
 /** The only code that calls a participant, so that no fault of one reaches the turn or another participant. */
 import type { ReportError } from "../base/reporting.ts";
 import type { ChatAgent } from "./launch/chat-agent.ts";
-import type { BeforeFurtherRun, TurnHooks, TurnParticipant } from "./participant.ts";
+import type { TurnHooks, TurnParticipant } from "./participant.ts";
 import type { Turn } from "./turn.ts";
 
 type Hook<Hooks, Name extends keyof Hooks> = Extract<Hooks[Name], (...args: never[]) => unknown>;
@@ -93,9 +93,9 @@ export class TurnRunner extends HookRunner<TurnHooks> {
     return Object.fromEntries(lists.flatMap(([name, list]) => (list ? [[name, [...list]]] : [])));
   }
 
-  wrap(agent: ChatAgent, beforeFurtherRun: BeforeFurtherRun): ChatAgent {
+  wrap(agent: ChatAgent): ChatAgent {
     return this.members.reduce((inner, member) => {
-      const wrapper = this.guarded(member, "wrap", [inner, beforeFurtherRun]);
+      const wrapper = this.guarded(member, "wrap", [inner]);
       return wrapper ? guardedWrapper(wrapper, inner, this.reporter(member.name, "wrap")) : inner;
     }, agent);
   }

@@ -18,8 +18,6 @@ import type { Turn, TurnTrigger } from "./turn.ts";
 
 type Awaitable<Value> = Value | Promise<Value>;
 
-export type BeforeFurtherRun = () => Promise<SendOptions | undefined>;
-
 export interface TurnParticipant {
   /** Names the participant in the report of a fault. */
   readonly name: string;
@@ -107,12 +105,8 @@ export interface TurnHooks {
    * An agent that stands in for the given one. The list's first participant wraps innermost. When its `send`
    * fails, the given agent is stopped and the turn fails. A start-ahead is not wrapped: what the process
    * needs goes into `launch`.
-   *
-   * A wrapper that sends more than the turn's message awaits `beforeFurtherRun` each time, and sends with the
-   * options that it returns: the user may have lowered the chat's access in the meantime. If it returns none,
-   * only another turn can go on.
    */
-  wrap?(agent: ChatAgent, beforeFurtherRun: BeforeFurtherRun): ChatAgent;
+  wrap?(agent: ChatAgent): ChatAgent;
   /** The last moment before the agent works, such as for a snapshot. All are asked at once. */
   beforeSend?(agent: ChatAgent): Awaitable<SendOptions | undefined>;
   /** Every event of the agent, masked, before the turn's own rows are made of it. */

@@ -11,7 +11,7 @@ import { messageOf, reasonOf } from "../base/page-registry.ts";
 import type { Unlock } from "../base/programs/process-lock.ts";
 import { addressOf, addUsage, CHAT_GONE, CHAT_LOCKED, titleFrom, withoutThread } from "../chats/index.ts";
 import { redactor } from "../clis/variables/index.ts";
-import { type HeadlessAgent, type SendOptions, type TurnResult, turnFailure } from "../engine/index.ts";
+import { type TurnResult, turnFailure } from "../engine/index.ts";
 import { isFolder, PROJECT_GONE } from "../projects/index.ts";
 import { runAfterTurn } from "./after-turn.ts";
 import { faultLine, resumeLine, startLine } from "./agent-turn-log.ts";
@@ -21,11 +21,10 @@ import { whyFolderIsUnusable } from "./launch/run-env.ts";
 import { settleSettings } from "./launch/settle-settings.ts";
 import { chatTurnLaunch } from "./launch/turn-agent.ts";
 import {
-  accessIn,
   chatTurnSettings,
   chosenIn,
   objectionToAgent,
-  reportingAside,
+  reportIn,
   switchModels,
   switchThread,
   threadAsideFor,
@@ -142,8 +141,7 @@ function objectionTo(services: TurnServices, request: ChatSendRequest, chat: Cha
   const { repoPath } = addressOf(request);
   if (repoPath && !isFolder(repoPath)) return PROJECT_GONE;
   if (!chat) return services.chats.whyUnread(addressOf(request));
-  if (request.adopt && reportingAside(services, chat) === undefined)
-    return "There is no background agent report to show.";
+  if (request.adopt && !reportIn(services, chat)) return "There is no background agent report to show.";
   return services.runtimes.isQuitting ? "Tamsel is quitting." : whyFolderIsUnusable(services, repoPath, chat);
 }
 
@@ -183,12 +181,13 @@ function beginTurn(
   const address = addressOf(request);
   const saved = switchModels(services, address, chosenIn(request.settings), trigger);
   if (!saved) throw new Error(CHAT_GONE.error);
-  const asked = withinAccess(asScheduled(saved, sent), request.settings);
+  // A schedule says itself how its runs work, even if the user has chosen Planner in its chat.
+  const mode = (trigger === "schedule" && request.settings?.mode) || saved.mode;
+  // A turn that the CLI began by itself runs in the process of the work that it reports on.
+  const report = request.adopt ? reportIn(services, saved) : undefined;
+  const asked = withinAccess({ ...saved, mode, ...report?.access }, request.settings);
   const settings = chatTurnSettings(services, address.repoPath, asked);
-  // A turn that the CLI began by itself runs on the thread of the work that it reports on.
-  const aside = request.adopt
-    ? (reportingAside(services, asked) ?? "")
-    : threadAsideFor(services, asked, settings);
+  const aside = report ? report.aside : threadAsideFor(services, asked, settings);
   const chat = withWholeThread(services, address, switchThread(services, address, asked, aside));
   const cli = cliOf(settings.choiceId);
   const login = profiles.get(cli, settings.loginId);
@@ -331,7 +330,7 @@ async function askAgent(
   turn.redact = redactor(launch.secrets);
   const engineAgent = services.engine.createAgent(launch.options);
   const noteHeard = followHearing(services, run, engineAgent);
-  const agent = hooks.wrap(engineAgent, () => keepToChat(services, turn, engineAgent));
+  const agent = hooks.wrap(engineAgent);
   admission.register(agent, turn.carried?.startedAt ?? turn.startedAt);
   const { mode, loginId } = settings;
   services.log(
@@ -352,35 +351,6 @@ async function askAgent(
   const result = await answer;
   noteHeard(result);
   return result.error === undefined ? result : { ...result, error: turn.redact(result.error) };
-}
-
-/** A run in a schedule's own chat works as the schedule says, also when the user has chosen Planner there for their questions. */
-function asScheduled(chat: ChatRecord, { request, trigger }: Pick<Turn, "request" | "trigger">): ChatRecord {
-  return { ...chat, mode: (trigger === "schedule" && request.settings?.mode) || chat.mode };
-}
-
-/**
- * Called before a further run of the same turn, which may do no more than the chat may do by then. Undefined
- * when background work holds the chat's process with more access.
- */
-async function keepToChat(
-  services: TurnServices,
-  turn: OwnTurn,
-  agent: Pick<HeadlessAgent, "relaunch" | "sessionId">,
-): Promise<SendOptions | undefined> {
-  const { address, chat, cli, settings } = turn;
-  const now = withinAccess(chat, asScheduled(services.chats.readChat(address) ?? chat, turn));
-  const { mode, approval, full, withoutProject } = chatTurnSettings(services, address.repoPath, now);
-  if (mode !== settings.mode || approval !== settings.approval) {
-    const limited = { ...settings, mode, approval, full, withoutProject };
-    const owner = { sessionId: agent.sessionId, chatId: chat.id };
-    if (cli && services.engine.isHeldOtherwise(cli, owner, accessIn(limited))) return undefined;
-    turn.settings = limited;
-    const { options, secrets } = await launchOf(services, turn);
-    turn.redact = redactor(secrets);
-    agent.relaunch(options);
-  }
-  return { objection: async () => objectionToAgent(turn.settings) };
 }
 
 /** Resolves with the result of `work`, or with undefined as soon as Stop is pressed. */

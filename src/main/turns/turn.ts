@@ -16,7 +16,7 @@ import type { Errand } from "./running/work-record.ts";
 /** Who sent a message. A job's or a helper's report is a "background_continuation". */
 export type TurnTrigger = "user" | "phone" | "schedule" | "background_continuation";
 
-/** One turn as its participants see it. The user may change the chat while it runs; of this only `settings` may follow. */
+/** One turn as its participants see it. The user may change the chat while it runs; none of this follows. */
 export type Turn = Readonly<OwnTurn>;
 
 /** The turn for the code that runs it, which alone fills in what is not known at the beginning. */
@@ -45,10 +45,7 @@ export interface OwnTurn {
   readonly onDispose: (disposal: () => unknown) => void;
   /** Empty until the user's row is saved. */
   userRowId: string;
-  /**
-   * A participant may choose another model until the agent's briefing is gathered. Later the turn may be
-   * given less access (`keepToChat`). So read the settings when you need them, and keep no copy.
-   */
+  /** Final once the agent's briefing is gathered. Until then a participant may choose another model. */
   settings: TurnSettings;
   /** From the launch on, it masks the participants' secrets too. */
   redact: Redactor;

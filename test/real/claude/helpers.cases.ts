@@ -108,56 +108,67 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(areRunning(), [false, false]);
   },
 
-  async "the report on a subagent does no more than the chat may by then, and the others go on as they were"(
+  async "what the user chooses while subagents work counts from the next message, and ends none of them"(
     open,
   ) {
-    for (const [chosen, cards] of [
-      [{ approvalLevel: "ask" }, ["Create a file", "Run a command"]],
-      [{ mode: "planner" }, []],
-    ] as const) {
+    const things = ["files", "lines", "words"];
+    for (const chosen of [{ approvalLevel: "ask" }, { mode: "planner" }] as const) {
       const pc = await open({
-        // Claude writes this file in a terminal when the user doesn't want to be asked again.
-        files: { ".claude/settings.local.json": '{"permissions":{"allow":["Write","Bash(touch:*)"]}}' },
         script: {
           Delegate: [
-            [{ helper: "Count the files", background: true }],
-            [{ helper: "Count the lines", background: true }],
+            ...things.map((thing) => [{ helper: `Count the ${thing}`, background: true }]),
             [{ say: "It is under way." }],
           ],
-          "Count the files": [
-            [{ run: "until [ -e go ]; do sleep 0.1; done" }],
-            [{ say: "There are three." }],
-          ],
-          "There are three.": [
-            [{ write: "reported", content: "3" }],
-            [{ run: "touch reported" }],
-            [{ say: "The helper found three.", until: "others went on" }],
-          ],
-          "Count the lines": [
-            [{ run: "until [ -e on ]; do sleep 0.1; done" }],
-            [{ run: "true $(date) > during; until [ -e over ]; do sleep 0.1; done" }],
-            [{ run: "touch after" }],
-            [{ say: "There are nine." }],
-          ],
-          "There are nine.": [[{ say: "And nine lines." }]],
+          ...Object.fromEntries(
+            things.flatMap((thing) => [
+              [
+                `Count the ${thing}`,
+                [
+                  [{ run: `until [ -e ${thing} ]; do sleep 0.1; done` }],
+                  [{ write: `${thing}.txt`, content: "9" }],
+                  [{ say: `I found nine ${thing}.` }],
+                ],
+              ],
+              [`nine ${thing}`, [[{ run: `rm ${thing}.txt` }], [{ say: `There are 9 ${thing}.` }]]],
+            ]),
+          ),
+          "Note it": [[{ write: "noted.txt", content: "27" }], [{ say: "That was all." }]],
         },
       });
       given(await pc.send("Delegate"));
       given(await pc.app().zp.chatSetModels({ ...pc.chat, ...chosen }));
-      pc.write("go", "");
-      const othersGoOn = async () => {
-        await until(() => pc.streamed().includes("The helper found three."));
-        pc.write("on", "");
-        await until(() => pc.file("during") === "");
-        pc.model.release("others went on");
-      };
-      const asked = await pc.answerAll(othersGoOn(), () => "deny");
-      assert.deepEqual([asked.map(({ title }) => title), pc.file("reported")], [cards, null]);
+      for (const thing of things) {
+        pc.write(thing, "");
+        await until(() => pc.rows().includes(`text: There are 9 ${thing}.`));
+        assert.equal(pc.file(`${thing}.txt`), null);
+      }
       await until(() => !pc.app().turns.isAnswering(pc.chat.chatId));
-      pc.write("over", "");
-      await until(() => pc.rows().includes("text: And nine lines."));
-      assert.equal(pc.file("after"), "");
+      const cards = await pc.denyAll(pc.send("Note it"));
+      assert.deepEqual([cards.length, pc.file("noted.txt")], ["mode" in chosen ? 0 : 1, null]);
     }
+  },
+
+  async "the report on a command that was started at Ask has its cards, also when the chat has full access by then"(
+    open,
+  ) {
+    const pc = await open({
+      chat: { approvalLevel: "ask" },
+      script: {
+        "Build it": [
+          [{ tool: "Bash", input: { command: WAITS, run_in_background: true } }],
+          [{ say: "It is building." }],
+        ],
+        "task-notification": [[{ write: "first.txt", content: "1" }], [{ say: "It is built." }]],
+        "Build it again": [[{ write: "second.txt", content: "2" }], [{ say: "It is built again." }]],
+      },
+    });
+    await pc.answerAll(pc.send("Build it"), () => "allow");
+    given(await pc.app().zp.chatSetModels({ ...pc.chat, approvalLevel: "full" }));
+    pc.write("go", "");
+    await pc.decide("deny");
+    await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
+    given(await pc.send("Build it again"));
+    assert.deepEqual([pc.file("first.txt"), pc.file("second.txt")], [null, "2"]);
   },
 
   async "a Planner message is answered beside what may still write, and can't write itself"(open) {

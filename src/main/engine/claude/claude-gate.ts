@@ -11,11 +11,10 @@ import { type Effect, type Limit, type Verdict, verdictOn } from "../../../commo
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
-import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { isUsualIn, staysInside } from "../turn/start-up-paths.ts";
-import { asksToUseTool, notAsking } from "./claude-protocol.ts";
+import { asksToUseTool, NOT_ASKING } from "./claude-protocol.ts";
 import { readRule } from "./claude-rule.ts";
 import { mayBeAllowed } from "./users-rules.ts";
 
@@ -71,6 +70,7 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
   const { settings } = setup;
   const limit = limitOf(settings);
   if (!limit) return;
+  const decide = { planner: inPlanner, ask: atAsk }[limit];
   const judged = new Map<unknown, Judgement>();
   /** Agents that a typed command has started, such as "/review". Claude refuses them whatever it would have to ask about. */
   const silenced = new Set<unknown>();
@@ -85,8 +85,9 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
   async function answer(record: Fields, { input, tool_use_id: id }: Fields): Promise<void> {
     const { tool_name, tool_input, cwd, agent_id } = fieldsOf(input);
     judged.set(id, {});
-    if (cwd !== settings.cwd) folders.set(id, textOf(cwd));
-    const judgement = await judge(fieldsOf(input), setup);
+    const call = { tool: textOf(tool_name), input: fieldsOf(tool_input), folder: textOf(cwd) };
+    if (call.folder !== settings.cwd) folders.set(id, call.folder);
+    const judgement = await decide(call, setup).catch((): Judgement => ({ verdict: "refuse" }));
     judged.set(id, judgement);
     const { verdict, reason, input: updatedInput } = judgement;
     const isSilenced = silenced.has(agent_id);
@@ -98,7 +99,12 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
     // A hook of the user's may replace the guarded line. Claude asks once more after all hooks, and gets the
     // guarded line then.
     const asksOnceMore = updatedInput && !isSilenced;
-    entry.respond(record, decision(asksOnceMore ? "ask" : verdict, reason, updatedInput));
+    const decision = {
+      permissionDecision: asksOnceMore ? "ask" : verdict && DECISIONS[verdict],
+      permissionDecisionReason: reason,
+      updatedInput,
+    };
+    entry.respond(record, { hookSpecificOutput: { hookEventName: "PreToolUse", ...decision } });
   }
 
   entry.gate = (record) => {
@@ -112,7 +118,7 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
       // Because of its mode or a rule, Claude may ask once more about a call that was allowed here.
       const isAllowed = verdict === "run";
       if (isAllowed || limit === "planner") {
-        entry.respond(record, isAllowed ? { behavior: "allow", updatedInput: input } : notAsking(request));
+        entry.respond(record, isAllowed ? { behavior: "allow", updatedInput: input } : NOT_ASKING);
         return undefined;
       }
       const isAskedEachTime = verdict === "ask-each";
@@ -128,34 +134,10 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
     return undefined;
   };
 
-  void askBeforeCalls(entry).then((outcome) => {
+  const hooks = { PreToolUse: [{ hookCallbackIds: ["gate"], timeout: LONGEST_CARD_S }] };
+  void entry.request({ subtype: "initialize", hooks }, 0).then((outcome) => {
     if (!outcome.ok && !outcome.closed) end();
   });
-}
-
-/** Has Claude ask before each call of each of its agents from now on. */
-export function askBeforeCalls(entry: KeptProcess): Promise<Answer> {
-  const hooks = { PreToolUse: [{ hookCallbackIds: ["gate"], timeout: LONGEST_CARD_S }] };
-  return entry.request({ subtype: "initialize", hooks }, 0);
-}
-
-/** The answer to a call in a process that wasn't gated from its start. What is harmless is left to Claude. */
-export async function decisionOn(call: Fields, setup: TurnSetup): Promise<Fields> {
-  const { verdict, reason } = await judge(call, setup);
-  return verdict === "run" ? {} : decision(verdict, reason);
-}
-
-function decision(verdict?: Verdict, permissionDecisionReason?: string, updatedInput?: Fields): Fields {
-  const permissionDecision = verdict && DECISIONS[verdict];
-  const answer = { permissionDecision, permissionDecisionReason, updatedInput };
-  return { hookSpecificOutput: { hookEventName: "PreToolUse", ...answer } };
-}
-
-async function judge({ tool_name, tool_input, cwd }: Fields, setup: TurnSetup): Promise<Judgement> {
-  const limit = limitOf(setup.settings);
-  const call = { tool: textOf(tool_name), input: fieldsOf(tool_input), folder: textOf(cwd) };
-  const decide = limit && { planner: inPlanner, ask: atAsk }[limit];
-  return decide?.(call, setup).catch(() => ({ verdict: "refuse" })) ?? {};
 }
 
 function limitOf(settings: AgentSettings): Limit | undefined {

@@ -1,11 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { setImmediate } from "node:timers/promises";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { CHAT, type Puppet, puppetEngine, says, simpleWatch } from "../engine.fixture.ts";
 
 const ASKING = { ...CHAT, fullPermissions: false, approval: "ask" } as const;
-const RULE = { decision_reason_type: "rule" };
 const RESUMED = { ...CHAT, sessionId: "s1" };
 const ANSWER = [says.init, says.text("Hi"), says.result()];
 
@@ -207,75 +205,20 @@ async function releasedTurn(options = CHAT, task_type = "local_agent") {
   return { ...world, ...turn, agentWatch, later: { ...options, sessionId: "s1", agentWatch } };
 }
 
-test("with a watch the turn ends while its agents work, and their report is a turn that sends nothing", async () => {
+test("with a watch the turn ends while its agents work, and their report is a turn at the same level that sends nothing", async () => {
   const { begin, engine, cli, agentWatch, later } = await releasedTurn(ASKING, "local_bash");
   assert.equal((await (await begin(later, "", { adopt: true })).sent).outcome, "nothing");
 
   cli.print(says.listed([]), says.ended("a"), says.init, says.text("Found it"), says.asks("in the report"));
   assert.deepEqual([agentWatch.wanted, engine.hasAdoptable("claude", "s1", "")], [1, true]);
-  const { agent, all, sent } = await begin(later, "ignored", { adopt: true });
+  const full = { ...later, fullPermissions: true };
+  const { agent, all, sent } = await begin(full, "ignored", { adopt: true });
   assert.equal(all("text")[0]?.text, "Found it");
   agent.answerApproval(all("approval")[0]!.approval.requestId, "allow");
   assert.equal(lastReply(cli).behavior, "allow");
   cli.print(says.report());
   assert.equal((await sent).ok, true);
   assert.equal(sentKinds(cli).filter((kind) => kind === "user").length, 1);
-});
-
-test("a report that Claude begins by itself may do no more than the chat by then, and what still works is as it was", async () => {
-  const full = { fullPermissions: true };
-  for (const [now, mode, verdict] of [
-    [full, undefined, undefined],
-    [ASKING, "default", "ask"],
-    [{ mode: "planner" }, "plan", "deny"],
-  ] as const) {
-    const { begin, cli, later } = await releasedTurn({ ...CHAT, ...full, accessNow: () => now });
-    const modes = () => cli.heard.flatMap(({ request }) => fieldsOf(request).mode ?? []);
-    const { request, ...ask } = says.asks("1");
-    /** What Claude hears when it is about to change a file, or does what else is named. */
-    const verdictOn = async (agent_id?: string, call: object = { tool_name: "Write" }) => {
-      const hook = {
-        subtype: "hook_callback",
-        tool_use_id: `call of ${agent_id}`,
-        input: { ...call, agent_id },
-      };
-      cli.print({ ...ask, request: hook });
-      await setImmediate();
-      return fieldsOf(lastReply(cli).hookSpecificOutput).permissionDecision;
-    };
-    /** What Claude hears when its mode makes it ask about the change. */
-    const replyTo = (agent_id?: string, why?: object) => {
-      const before = cli.heard.length;
-      cli.print({ ...ask, request: { ...request, agent_id, ...why } });
-      return cli.heard.length > before && lastReply(cli).behavior;
-    };
-    cli.print(says.init);
-    assert.deepEqual(modes(), mode ? [mode] : [], "at once");
-    if (mode) {
-      assert.deepEqual([await verdictOn(), await verdictOn("a")], [verdict, undefined]);
-      assert.deepEqual(
-        [replyTo("a", { decision_reason_type: "subcommandResults" }), replyTo("a", RULE), replyTo()],
-        ["allow", false, false],
-      );
-      const starts = (id: string, by?: string) => says.started(id, { tool_use_id: `call of ${by}` });
-      cli.print(starts("new"), starts("inner", "a"));
-      assert.equal(await verdictOn("inner"), undefined, "it is the work of one from before");
-      await verdictOn(undefined, { tool_name: "SendMessage", tool_input: { to: "a" } });
-      assert.deepEqual([await verdictOn("new"), await verdictOn("a")], [verdict, verdict]);
-    }
-    const { sent } = await begin(later, "", { adopt: true });
-    const danger = { decision_reason_type: "subcommandResults", suppress_always_allow_rule: true };
-    assert.deepEqual(
-      [replyTo(), replyTo("", RULE), replyTo("", danger)],
-      [mode ? "allow" : "deny", "deny", "deny"],
-      "the user has chosen full access since",
-    );
-    cli.print(says.listed([]), ...["new", "inner", "a"].map((id) => says.ended(id)));
-    cli.print(says.text("Found it"), says.report());
-    await sent;
-    assert.deepEqual(modes(), mode ? [mode, "bypassPermissions"] : []);
-    if (mode) assert.deepEqual([await verdictOn(), await verdictOn("new")], [undefined, verdict]);
-  }
 });
 
 test("a request that nobody can answer any more is refused with a reason", async () => {

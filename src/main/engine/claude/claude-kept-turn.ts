@@ -35,7 +35,6 @@ import {
 } from "../turn/turn-result.ts";
 import type { BackgroundWork } from "./background-end.ts";
 import {
-  asksAtFullAccess,
   asksToUseTool,
   claudeMessage,
   claudeStartsTurn,
@@ -43,7 +42,7 @@ import {
   hasCompacted,
   isClaudeCommand,
   NOBODY_TO_ASK,
-  notAsking,
+  NOT_ASKING,
 } from "./claude-protocol.ts";
 import { claudeReader } from "./claude-reader.ts";
 import { readingIn, ruleForClaude } from "./claude-rule.ts";
@@ -80,7 +79,6 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   protected async begin(): Promise<void> {
     const { turn, entry } = this;
-    if (!turn.adopt) entry.endLimit?.();
     this.#asked = turn.adopt;
     for (const record of entry.pendingLines.splice(0)) entry.deliver(record);
     if (!this.#asked && !turn.stopped) {
@@ -118,11 +116,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     const { entry, turn } = this;
     const { maskSecrets, cwd } = turn.setup.settings;
     const request = fieldsOf(record.request);
-    const { asking, full } = accessOf(turn.setup.settings);
-    if (!turn.stopped && !asking) {
-      // Claude may have begun this turn when the chat could do less.
-      const isLate = turn.adopt && full && !entry.isUnlimited?.(undefined) && !asksAtFullAccess(request);
-      entry.respond(record, isLate ? { behavior: "allow", updatedInput: request.input } : notAsking(request));
+    if (!turn.stopped && !this.#mayAsk) {
+      entry.respond(record, NOT_ASKING);
       return true;
     }
     this.#asks.ask(record.request_id, {
@@ -247,10 +242,16 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   /** A card needs a turn that shows it, and an agent in the background may ask at any time. A command there never does. */
   get #mayBeAsked(): boolean {
-    if (!accessOf(this.turn.setup.settings).asking) return false;
-    const mayAsk = ({ task_type, task_id }: Fields) =>
-      task_type !== "local_bash" && !this.entry.isUnlimited?.(task_id);
-    return this.#asks.any || this.#background.some(mayAsk);
+    if (!this.#mayAsk) return false;
+    return this.#asks.any || this.#background.some(({ task_type }) => task_type !== "local_bash");
+  }
+
+  /**
+   * Whether Claude's questions become cards. The level of its process decides: a message that waits for Claude's
+   * report, and shows it, may have another.
+   */
+  get #mayAsk(): boolean {
+    return accessOf(this.entry.firstAccess ?? {}).asking !== undefined;
   }
 
   #afterQuiet(act: () => void): void {
@@ -308,7 +309,6 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   protected override wrapUp(): void {
     this.#stopQuiet();
-    this.entry.endLimit?.();
     this.#asks.refuseAll();
     this.#joins.returnAll(this.turn.stopped ? "stopped" : this.#returnReason);
   }

@@ -20,7 +20,7 @@ const WITH_ONE_WORD = /^\s*\/(\S+)\s+[^\s=]+\s*$/;
 const COMPACT =
   /^\s*\/compact\s+((and|but|please|just|only)\s+)*([Kk]eep|[Ff]ocus on|[Pp]reserve|[Rr]etain|[Ss]ummari[sz]e)\s/;
 
-const NOT_ASKING = "Tamsel is not set to ask the user.";
+export const NOT_ASKING: ClaudeReply = { behavior: "deny", message: "Tamsel is not set to ask the user." };
 
 /** For a request of a background agent whose turn has ended. */
 export const NOBODY_TO_ASK: ClaudeReply = {
@@ -91,20 +91,6 @@ export function hasCompacted(record: Fields): boolean {
 
 export function asksToUseTool(record: Fields): boolean {
   return fieldsOf(record.request).subtype === "can_use_tool";
-}
-
-/** Refuses with Claude's own reason for asking, which may tell the agent how else to go about it. */
-export function notAsking({ decision_reason }: Fields): ClaudeReply {
-  const reason = textOf(decision_reason).replace(/[^.]$/, "$&.");
-  return { behavior: "deny", message: `${reason} ${NOT_ASKING}`.trim() };
-}
-
-/**
- * Whether Claude asks this at full access too: because of a rule of the user's, or of a danger that nobody
- * may allow for good.
- */
-export function asksAtFullAccess(request: Fields): boolean {
-  return request.decision_reason_type === "rule" || request.suppress_always_allow_rule === true;
 }
 
 /**

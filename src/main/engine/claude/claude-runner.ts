@@ -11,7 +11,6 @@ import type { Turn } from "../turn/turn.ts";
 import { NOTHING_TO_ADOPT, stoppedBeforeStart, untilStopped } from "../turn/turn-result.ts";
 import { gateClaude } from "./claude-gate.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
-import { limitOwnTurns } from "./claude-own-turns.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 import { claudeShell } from "./claude-shell.ts";
 import { forbiddenIn } from "./forbidden.ts";
@@ -84,7 +83,6 @@ function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Own
   const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
   if (!entry) return undefined;
   gateClaude(entry, setup);
-  limitOwnTurns(entry, setup);
   return Object.assign(entry, { sessionId, model: setup.choice.model });
 }
 

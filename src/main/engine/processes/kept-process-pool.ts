@@ -2,6 +2,7 @@
 
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
+import { accessKey } from "../setup/turn-argv.ts";
 import { isHeld, type KeptProcess } from "./kept-process.ts";
 
 export const IDLE_MS = 300_000;
@@ -78,17 +79,19 @@ export class KeptProcessPool {
 
   /** Background agents hold the chat's process, and it was started for another access. */
   isHeldOtherwise(access: string, owner: Owner): boolean {
-    return this.#ownedBy(owner).some((entry) => isHeld(entry) && entry.accessKey !== access);
+    return this.#ownedBy(owner).some(
+      (entry) => isHeld(entry) && accessKey(entry.firstAccess ?? {}) !== access,
+    );
   }
 
   /** Takes out the chat's process that has begun a turn by itself. */
   takeAdoptable(owner: Owner): KeptProcess | undefined {
-    const entry = this.#adoptable(owner);
+    const entry = this.adoptable(owner);
     return entry && this.#forget(entry);
   }
 
-  hasAdoptable(owner: Owner): boolean {
-    return this.#adoptable(owner) !== undefined;
+  adoptable(owner: Owner): KeptProcess | undefined {
+    return this.#ownedBy(owner).find((entry) => entry.pendingLines.length > 0);
   }
 
   /** Parks a process that has nothing left to answer. */
@@ -156,10 +159,6 @@ export class KeptProcessPool {
     return [...this.#parked.keys()].filter((entry) => entry.process.usable && owns(entry));
   }
 
-  #adoptable(owner: Owner): KeptProcess | undefined {
-    return this.#ownedBy(owner).find((entry) => entry.pendingLines.length > 0);
-  }
-
   #hear(entry: KeptProcess, record: Fields): void {
     const { watch, pendingLines } = entry;
     if (watch?.claims(record)) return;
@@ -170,7 +169,6 @@ export class KeptProcessPool {
     if (!this.#rules.startsTurn(record)) return;
     if (watch && this.#rules.adopts) {
       pendingLines.push(record);
-      entry.onOwnTurn?.();
       watch.wantsTurn();
       return;
     }

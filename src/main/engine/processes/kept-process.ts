@@ -1,5 +1,6 @@
 import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { Launch } from "../../clis/launch/index.ts";
+import type { Access } from "../access.ts";
 import { LineProtocol } from "./line-protocol.ts";
 
 /** A chat's CLI process that outlives its turns. */
@@ -15,18 +16,12 @@ export class KeptProcess extends LineProtocol {
   /** The model it runs now, for a CLI that can switch. */
   model = "";
   /** What its first turn was allowed to do. Later turns may have other settings, but no other access. */
-  accessKey = "";
+  firstAccess?: Access;
   /** In US dollars, for a CLI that reports one running total over all its turns. */
   costTotal = 0;
   /** A sentence for the user, when the app has ended the process for something that it did. */
   endedBecause = "";
   watch?: AgentWatch;
-  /** Called when the CLI begins a turn by itself while the process is parked. */
-  onOwnTurn?: () => void;
-  /** Set while such a turn may do less than the process was started for. Ends that limit. */
-  endLimit?: () => void;
-  /** Whether this background agent has full access, even if the present turn has less. */
-  isUnlimited?: (agentId: unknown) => boolean;
   /** A turn that the CLI began by itself while it was parked, for the turn that takes the process next. */
   pendingLines: Fields[] = [];
 }

@@ -24,7 +24,7 @@ export async function awaitAccess(
   const isHeld = () => pool.isHeldOtherwise(access, ownerOf(turn));
   if (isHeld()) turn.emit({ kind: "note", text: HELD_ACCESS_NOTE });
   while (isHeld() && !turn.stopped) {
-    if (pool.hasAdoptable(ownerOf(turn))) await runReport(turn, newReport());
+    if (pool.adoptable(ownerOf(turn))) await runReport(turn, newReport());
     else await untilStopped(turn, sleep(turn.setup.services.clock, LOOK_MS));
   }
 

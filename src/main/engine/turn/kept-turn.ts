@@ -9,7 +9,6 @@ import { UNFINISHED_MESSAGE } from "../engine-constants.ts";
 import type { KeptProcess } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import type { Answer, Holder } from "../processes/line-protocol.ts";
-import { accessKey } from "../setup/turn-argv.ts";
 import { startTimeLimit, type TimeLimit } from "./time-limit.ts";
 import type { Turn } from "./turn.ts";
 import { type StreamReader, TurnReader } from "./turn-reader.ts";
@@ -39,7 +38,7 @@ export abstract class KeptTurn implements Holder {
   run(): Promise<TurnResult> {
     const { turn, entry } = this;
     const { settings } = turn.setup;
-    entry.accessKey ||= accessKey(settings);
+    entry.firstAccess ??= settings;
     settings.agentWatch?.attach(entry);
     turn.terminate = () => this.terminate();
     entry.holder = this;

@@ -15,7 +15,7 @@ import {
   type TurnResult,
   turnFailure,
 } from "../../engine/index.ts";
-import type { BeforeFurtherRun, ChatAgent } from "../../turns/index.ts";
+import type { ChatAgent } from "../../turns/index.ts";
 import type { ChatJobs } from "../chat-jobs.ts";
 import { findJob } from "../records/job-folder.ts";
 import { awaited, isOwed, type Job } from "../records/job-record.ts";
@@ -44,7 +44,6 @@ export interface JobTurnParts {
   onUntold(jobs: Job[]): void;
   redact(text: string): string;
   isQuitting(): boolean;
-  beforeFurtherRun: BeforeFurtherRun;
   onResume(reason: string, attempt: number): void;
 }
 
@@ -143,13 +142,9 @@ export class AgentJobTurn extends EventEmitter<{ event: [AgentEvent] }> implemen
     for (;;) {
       const next = await this.#afterRun(result);
       if (typeof next !== "string") return next;
-      const options = await this.#parts.beforeFurtherRun();
-      if (this.#stopped) return STOPPED;
-      // Without options, only another turn can go on. It will report on the jobs.
-      if (!options) return this.#finished({ ok: true, outcome: "released" }, this.#parts.jobs.list());
       const request = this.#sessionId ? "" : `\nOriginal request:\n${prompt}`;
       const waitedFor = this.#telling;
-      result = await this.#run(this.#instructions() + next + request, options);
+      result = await this.#run(this.#instructions() + next + request);
       // The user last read that the agent waits for these jobs, so the app says how they ended.
       if (!result.ok && result.outcome !== "stopped" && waitedFor.length > 0) {
         this.#announce(settledLine(waitedFor));

@@ -11,15 +11,12 @@ export interface ChatAgent
 export interface ChatEngine
   extends Pick<
     Engine,
-    "stopSessions" | "forgetAllowed" | "hasAdoptable" | "dropAdoptable" | "isHeldOtherwise"
+    "stopSessions" | "forgetAllowed" | "accessToAdopt" | "dropAdoptable" | "isHeldOtherwise"
   > {
-  createAgent(options: AgentOptions): ChatAgent & Pick<HeadlessAgent, "prewarm" | "relaunch" | "sessionId">;
+  createAgent(options: AgentOptions): ChatAgent & Pick<HeadlessAgent, "prewarm">;
 }
 
-/**
- * A turn's settings. They stay the same while it runs, apart from what it may do: that can become less
- * between two runs of its agent.
- */
+/** A turn's settings. They stay the same while it runs. */
 export interface TurnSettings {
   choiceId: string;
   loginId: string;

@@ -10,7 +10,7 @@ import { chatSecrets, toolCallMasker } from "../turn-masking.ts";
 import type { TurnServices } from "../turn-services.ts";
 import { chatFolder, chatRunEnv } from "./run-env.ts";
 import { shellLooks } from "./shell-looks.ts";
-import { accessIn, chatTurnSettings, settingsPlace, withinAccess } from "./turn-settings.ts";
+import { accessIn, settingsPlace } from "./turn-settings.ts";
 
 /**
  * How a turn's agent is launched, and the secrets it is given. For the send and the start-ahead alike: a kept process
@@ -53,10 +53,6 @@ export async function chatTurnLaunch(
     ultrafast,
     fallbackModel: isOn("agentBackupModel") ? models.claudeFallbackFor(choiceId) : "",
     ...accessIn(settings),
-    accessNow() {
-      const now = withinAccess(chat, chats.readChat(launch.address) ?? chat);
-      return accessIn(chatTurnSettings(services, repoPath, now));
-    },
     modePaths: modePaths(repoPath, chat.id),
     trustsProject: folderSettings.isTrusted(settingsPlace(services, repoPath, chat).folder),
     maskSecrets: toolCallMasker(secrets),

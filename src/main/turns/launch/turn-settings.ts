@@ -176,11 +176,19 @@ export function threadAsideFor(
   return full || approval !== "full" ? approval : "limited";
 }
 
-/** The thread of the chat whose process has begun a turn by itself. Undefined when none has. */
-export function reportingAside({ chats, engine }: TurnServices, chat: ChatRecord): string | undefined {
+/**
+ * The thread of the chat whose process has begun a turn by itself, and the access of that process. Undefined
+ * when none has.
+ */
+export function reportIn({ chats, engine }: TurnServices, chat: ChatRecord) {
   const cli = cliOf(chat.coderChoiceId);
-  const asides = new Set(["", chat.threadAside ?? ""]);
-  return [...asides].find((aside) => cli && engine.hasAdoptable(cli, chats.sessionOn(chat, aside), chat.id));
+  for (const aside of new Set(["", chat.threadAside ?? ""])) {
+    const access = cli && engine.accessToAdopt(cli, chats.sessionOn(chat, aside), chat.id);
+    if (!access) continue;
+    const { mode = chat.mode, approval } = access;
+    return { aside, access: { mode, approvalLevel: normalizeLevel(approval) } };
+  }
+  return undefined;
 }
 
 /** The chat on the thread for a turn with these settings. */

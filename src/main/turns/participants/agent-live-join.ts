@@ -23,7 +23,7 @@ interface LiveJoin {
   /** The id of the message that the turn answers. */
   opener: string | undefined;
   /** The running turn's settings. A message with others would silently run with these, so it waits. */
-  key(): ReturnType<typeof turnKey>;
+  key: ReturnType<typeof turnKey>;
   /** The messages that the agent has neither read nor given back yet, by the id that the window gave them. */
   waiting: Map<string, ReceivedMessage>;
 }
@@ -61,7 +61,7 @@ export function createLiveJoins(services: TurnServices) {
       address.repoPath,
       withMessageSettings(services, chat, request.settings),
     );
-    if (!isDeepStrictEqual(live.key(), turnKey(asked, request))) return { ok: false, reason: "settings" };
+    if (!isDeepStrictEqual(live.key, turnKey(asked, request))) return { ok: false, reason: "settings" };
 
     // Noted first, because an agent may report the message as read before it has answered here.
     live.waiting.set(id, message);
@@ -115,9 +115,8 @@ export function createLiveJoins(services: TurnServices) {
     });
     return {
       beforeSend(agent) {
-        const { request } = turn;
-        const key = () => turnKey(turn.settings, request);
-        running.set(chatId, { agent, opener: request.id, key, waiting });
+        const { request, settings } = turn;
+        running.set(chatId, { agent, opener: request.id, key: turnKey(settings, request), waiting });
       },
       onEvent(event) {
         if (event.kind === "joined" || event.kind === "join-returned") settle(event);
