@@ -124,7 +124,7 @@ export class ChatHelpers {
     return [
       ...tables.flatMap(({ running }) => running.filter(({ foreground }) => !foreground)).map(itemOf),
       ...tables
-        .flatMap(({ reports }) => reports.all)
+        .flatMap(({ reports }) => reports.waiting)
         .map((item) => ({ ...itemOf(item), report: true as const })),
     ];
   }
@@ -331,6 +331,7 @@ export class ChatHelpers {
   }
 
   #send(words: { text: string; display: string; adopt?: boolean }, errands: readonly Errand[]) {
+    this.#sayWaiting();
     return this.#parts.turns.report({ ...this.address, ...words, origin: "agents" }, errands);
   }
 }

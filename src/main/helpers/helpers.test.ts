@@ -365,6 +365,7 @@ async function withPuppet(t: TestContext, { prepare = () => {}, atOnce = [] }: P
 test("a report that its CLI begins before the running turn has ended follows that turn, and names the helper", async (t) => {
   const { app, chat, entry, print, scout } = await withPuppet(t);
   const { engine } = app;
+  let stillToCome: unknown;
   engine.next.push(
     () => {
       print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
@@ -374,6 +375,7 @@ test("a report that its CLI begins before the running turn has ended follows tha
     },
     (agent) => {
       engine.adoptable.delete(chat.chatId);
+      stillToCome = app.chats.stateOf(chat.chatId, "background-wait")?.items ?? [];
       return agent.tell({ kind: "text", text: "The scout found three." });
     },
   );
@@ -383,6 +385,7 @@ test("a report that its CLI begins before the running turn has ended follows tha
     rowsOf(onDisk(chat)).filter((row) => row.startsWith("user")),
     ["user: Go", "user: And?", 'user: Background agent "Scout" finished'],
   );
+  assert.deepEqual(stillToCome, [], "no further report would end the turn's wait for a job");
 });
 
 test("a thread beside a helper's is told that the helper still works", async (t) => {

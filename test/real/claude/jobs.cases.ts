@@ -45,6 +45,33 @@ export const CASES: Record<string, RealCase> = {
     assert.ok(pc.rows().includes("plan: Plan: 1 of 3 done, not finished"));
   },
 
+  async "the report on a subagent also waits for a job of the same message, and goes on as that began"(open) {
+    const pc = await open({
+      script: {
+        "Build it": [
+          [{ helper: "Count the files", background: true }],
+          [{ run: `tamsel-job start --key build --command '${untilFile("go")}' --verify true` }],
+          [{ say: "Started." }],
+        ],
+        "Count the files": [[{ run: untilFile("counted") }], [{ say: "There are three." }]],
+        "There are three.": [[{ say: "The helper found three." }]],
+        [SETTLED]: [[{ run: "touch installed" }], [{ say: "Installed." }]],
+      },
+    });
+    const { participants } = jobsBeside(pc.app());
+    pc.app().turns.setParticipants([...participants, pc.helpers().participant]);
+    const turn = pc.send("Build it");
+    await until(() => pc.app().events.some(({ kind }) => kind === "job-wait"));
+    given(await pc.app().zp.chatSetModels({ ...pc.chat, mode: "planner" }));
+    pc.write("counted", "");
+    given(await turn);
+    await until(() => pc.rows().includes("text: The helper found three."));
+    pc.write("go", "");
+    await until(() => pc.rows().includes("text: Installed."));
+    assert.equal(pc.file("installed"), "");
+    assert.equal(pc.rows().filter((row) => row.startsWith("user")).length, 2);
+  },
+
   async "it is offered no timer of its own, which would end with its process"(open) {
     const pc = await open({ script: { "Look at the oven": [[{ say: "I will." }]] } });
     given(await pc.send("Look at the oven"));

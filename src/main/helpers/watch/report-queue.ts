@@ -37,6 +37,11 @@ export class ReportQueue {
     return [...this.#delivering, ...this.#waiting];
   }
 
+  /** The reports that no turn is telling yet. */
+  get waiting(): readonly ReportItem[] {
+    return this.#waiting;
+  }
+
   waitingFor(reporter: ReportItem["reporter"]): ReportItem[] {
     return this.#waiting.filter((item) => item.reporter === reporter);
   }
