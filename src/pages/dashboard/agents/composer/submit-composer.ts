@@ -104,10 +104,11 @@ function switchMode(word: string): void {
     return;
   }
   const { id, label } = resolveMode(word);
-  setMode(id);
   flashNote(
     word === id
       ? `Switched to ${label} mode`
       : `/${word} is now part of ${label} mode. Switched to ${label}.`,
   );
+  // While the agent works, this puts another note in the place of that one.
+  setMode(id);
 }

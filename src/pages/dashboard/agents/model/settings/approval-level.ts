@@ -15,6 +15,7 @@ import { activeChatRecord, activeSpace, type ShownChat } from "../chats/selectio
 import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
+import { workOf } from "../work/chat-work.ts";
 import { isAnswering } from "../work/send-state.ts";
 import { currentApprovalLevel, pickedModel } from "./composer-settings.ts";
 import { redrawLimitOffers } from "./logins.ts";
@@ -44,7 +45,6 @@ export async function setApprovalLevel(approvalLevel: ApprovalLevel): Promise<vo
 
   const address = { repoPath: space.path, chatId: chat.id };
   const before = currentApprovalLevel(chat);
-  const agent = nameOf(composerCli(chat));
   writeChatSettings(chat.id, { approvalLevel });
   redrawLimitOffers();
   const answer = await answerWithin(
@@ -52,11 +52,19 @@ export async function setApprovalLevel(approvalLevel: ApprovalLevel): Promise<vo
     window.zpAgent.chatSetModels({ ...address, approvalLevel }),
   );
   if (answer?.ok) {
-    if (isAnswering(chat.id)) flashNote(`From your next message, ${agent} runs on ${LABELS[approvalLevel]}.`);
+    sayFromWhenOn(chat, `runs on ${LABELS[approvalLevel]}`);
     return;
   }
   flashNote(`Could not change the approval level. ${answer?.error ?? "Try again."}`, "error");
   writeChatSettings(chat.id, { approvalLevel: (await savedLevel(address)) ?? before });
+}
+
+/** What the chat's agent works on keeps the level and mode that it began with, so a new choice doesn't show yet. */
+export function sayFromWhenOn(chat: NonNullable<ShownChat>, choice: string): void {
+  const goesOn = workOf(chat.id).background.length > 0;
+  if (!isAnswering(chat.id) && !goesOn) return;
+  const agent = nameOf(composerCli(chat));
+  flashNote(`From your next message, ${agent} ${choice}.${goesOn ? " Its background work goes on." : ""}`);
 }
 
 async function savedLevel(address: ChatAddress): Promise<ApprovalLevel | undefined> {

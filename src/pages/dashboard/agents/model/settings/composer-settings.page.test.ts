@@ -217,12 +217,21 @@ async function chooseApproval(place: number): Promise<void> {
 
 const approval = () => drawn("#agentApprovalBtn").textContent;
 
-test("an approval level chosen in mid-turn says when it begins to count", async () => {
+test("a level or mode that is chosen while the agent works says when it begins to count", async () => {
   await openComposer({}, { switches: { agentApprovalPicker: true } });
+  setMode("planner");
+  assert.equal(toastText(), "");
   await startTurn();
   await chooseApproval(1);
   await becomes(toastText, "From your next message, Claude runs on Approve for me.");
   assert.deepEqual([approval(), bridge.chats.get("a")!.approvalLevel], ["Approve for me", "auto"]);
+  setMode("build");
+  assert.equal(toastText(), "From your next message, Claude is in Build.");
+
+  await openComposer();
+  bridge.tell("a", { kind: "background-wait", items: [{ name: "Scout", shell: false, startedAt: 1 }] });
+  setMode("planner");
+  assert.equal(toastText(), "From your next message, Claude is in Planner. Its background work goes on.");
 });
 
 test("an approval level can be chosen before the first list of models says which agent there is", async () => {

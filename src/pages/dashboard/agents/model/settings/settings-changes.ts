@@ -10,7 +10,7 @@ import { addressOf } from "../chats/listed-chats.ts";
 import { activeChatRecord, activeSpace, chatRecordOf } from "../chats/selection.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
-import { objectionToAgent } from "./approval-level.ts";
+import { objectionToAgent, sayFromWhenOn } from "./approval-level.ts";
 import {
   activeRole,
   composerSettings,
@@ -85,10 +85,12 @@ export function setReview(reviewerChoiceId: string, effort: EffortLevel | "" = "
 }
 
 export function setMode(modeId: string): void {
-  const mode = resolveMode(modeId).id;
+  const { id: mode, label } = resolveMode(modeId);
+  const chat = activeChatRecord();
   saveLastModels({ mode });
   // For a saved chat the main process records the change.
-  if (!activeChatRecord()) productEvent("agent_mode_changed", { mode });
+  if (chat) sayFromWhenOn(chat, `is in ${label}`);
+  else productEvent("agent_mode_changed", { mode });
   saveComposerSettings({ mode });
   // Agents that can't ask for approval can still plan, so the mode decides which ones are offered.
   redrawLimitOffers();
