@@ -117,7 +117,7 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
   /**
    * What changes about a chat's threads when its newest message was taken out to be sent again, before any
    * agent had done something about it. Null when the present thread has read nothing else: it would only hear
-   * that message twice.
+   * that message twice. A thread beside the first one is then left alone, since work may go on in the first.
    */
   function knowledgeWithout(chat: ChatRecord, dropped: readonly ChatMessage[]): Partial<ChatRecord> | null {
     const knowledge = { ...chat.knowledge };
@@ -125,8 +125,9 @@ export function createThreads(files: ChatFiles, loginFor: ChatStoreOptions["logi
     for (const [key, known] of Object.entries(knowledge))
       if (dropped.some(({ id }) => id === known.heardThrough))
         knowledge[key] = { ...known, heardThrough: chat.messages.at(-1)?.id ?? "" };
-    const knows = threadKnowledge({ ...chat, knowledge });
-    return chat.sessionId && !knows.heardThrough ? null : { knowledge };
+    const knowing = { ...chat, knowledge };
+    if (!chat.sessionId || threadKnowledge(knowing).heardThrough) return { knowledge };
+    return chat.threadAside ? withoutThread(knowing, currentKey(chat)) : null;
   }
 
   /** What the thread that the chat is on knows by now. */

@@ -158,12 +158,18 @@ test("a turn with other rights than the work in the background runs in a thread 
   };
   await say("Start the server", "build");
   engine.heldOtherwise.add(chat.chatId);
+  engine.next.push(
+    (agent) => agent.tell({ kind: "session", sessionId: "failed" }) ?? { ok: false, error: "Limit." },
+  );
+  await say("What next?", "planner");
+  const messageId = onDisk(chat).messages.findLast(({ role }) => role === "user")!.id;
+  given(await zp.chatRewind({ ...chat, messageId, isSentAgain: true }));
   const asked = [await say("What next?", "planner")];
   assert.deepEqual([engine.last.options.copyOf, engine.last.prompt], ["thread-1", "What next?"]);
   asked.push(await say("And then?", "planner"));
   engine.heldOtherwise.clear();
   const back = await say("Do it", "build");
-  assert.deepEqual([...asked, back], ["", "thread-2", "thread-1"]);
+  assert.deepEqual([...asked, back], ["", "thread-3", "thread-1"]);
   assert.match(engine.last.prompt, /What next\?.*And then\?.*Do it$/s);
   assert.doesNotMatch(engine.last.prompt, /Start the server/);
 });
