@@ -70,6 +70,7 @@ export class ChatHelpers {
     this.#trim();
     const known = [...this.#watches.keys()].find((watch) => watch === entry.watch);
     (known ?? this.#follow(cli, follow, entry)).turnBegins(this.#turn?.errands ?? []);
+    this.#sayWaiting();
   }
 
   #follow(cli: AgentCli, follow: Follow, entry: KeptProcess): ProcessWatch {
@@ -120,11 +121,15 @@ export class ChatHelpers {
       shell: kind === "shell",
       startedAt,
     });
-    const tables = [...this.#watches.keys()].map(({ table }) => table);
+    const watches = [...this.#watches.keys()];
     return [
-      ...tables.flatMap(({ running }) => running.filter(({ foreground }) => !foreground)).map(itemOf),
-      ...tables
-        .flatMap(({ reports }) => reports.waiting)
+      ...watches.flatMap(({ table, isInTurn }) =>
+        table.running
+          .filter(({ foreground }) => !foreground)
+          .map((helper) => ({ ...itemOf(helper), ...(isInTurn && { inTurn: true as const }) })),
+      ),
+      ...watches
+        .flatMap(({ table }) => table.reports.waiting)
         .map((item) => ({ ...itemOf(item), report: true as const })),
     ];
   }
@@ -247,6 +252,7 @@ export class ChatHelpers {
 
   #turnEnds(): void {
     for (const watch of this.#watches.keys()) watch.turnEnds();
+    this.#sayWaiting();
     this.#rows.turnEnds((taskId) => this.isRunning(taskId));
     const known = new Set(this.#all().map(([{ taskId }]) => taskId));
     this.#rows.tidy((taskId) => known.has(taskId));

@@ -567,7 +567,7 @@ test("a result that its agent has heard within a turn is waited for only ten sec
   assert.deepEqual(app.turns.work.of(chat.chatId), []);
   assert.ok(app.log.some((line) => line.endsWith("released after its work")));
   const waits = app.events.flatMap((event) => (event.kind === "background-wait" ? [event.items.length] : []));
-  assert.deepEqual(waits, [1, 1, 0]);
+  assert.deepEqual(waits, [1, 1, 1, 0]);
 });
 
 test("a mailbox that can't be opened keeps no helper from being followed", async (t) => {
@@ -578,8 +578,8 @@ test("a mailbox that can't be opened keeps no helper from being followed", async
   print({ ...scout, subtype: "task_notification", status: "completed", summary: "Three." });
   const waits = app.events.flatMap((event) => (event.kind === "background-wait" ? event.items : []));
   assert.deepEqual(
-    waits.map(({ report = false }) => report),
-    [false, true],
+    waits.map(({ inTurn, report }) => (inTurn && "in the turn") || (report && "to be reported")),
+    ["in the turn", undefined, "to be reported"],
   );
   assert.equal((await app.zp.helperSend({ ...address, id: "note-0001", text: "Hi" })).ok, false);
 });

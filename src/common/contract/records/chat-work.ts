@@ -60,6 +60,8 @@ export interface WaitItem {
   startedAt: number;
   /** The agent or command has ended, and its result is still to be reported. */
   report?: true;
+  /** It works in the process of the running turn. */
+  inTurn?: true;
 }
 
 /** A note for a helper agent, on its way through the chat's main agent. */

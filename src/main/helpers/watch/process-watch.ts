@@ -40,7 +40,8 @@ export class ProcessWatch implements AgentWatch {
   #process?: KeptProcess;
   /** The errands of the process's present turn, or of its last one. */
   #errands: readonly Errand[] = [];
-  #isInTurn = false;
+  /** A turn of the chat holds the process now, and ends the helpers in it when it is stopped. */
+  isInTurn = false;
   /** Stands for what goes on in the process besides the helpers in the table. */
   #otherWork?: Work;
 
@@ -80,7 +81,7 @@ export class ProcessWatch implements AgentWatch {
 
   turnBegins(errands: readonly Errand[]): void {
     this.#errands = errands;
-    this.#isInTurn = true;
+    this.isInTurn = true;
   }
 
   busy(): boolean {
@@ -92,7 +93,7 @@ export class ProcessWatch implements AgentWatch {
   }
 
   released(): void {
-    this.#isInTurn = false;
+    this.isInTurn = false;
     this.#safely(() => this.#parts.onReleased());
   }
 
@@ -136,7 +137,7 @@ export class ProcessWatch implements AgentWatch {
       const { reports } = this.table;
       this.#follower.lost?.();
       // Between turns, only the CLI's own reports are lost. The app can still ask for the others.
-      if (this.#isInTurn) reports.clear();
+      if (this.isInTurn) reports.clear();
       else reports.drop(reports.waitingFor("cli"));
       this.table.lose();
     });

@@ -60,8 +60,9 @@ test("a double click on the arrow sends, and doesn't stop what it has sent", asy
 });
 
 test("the square says which helpers end with the turn", async () => {
-  const helper = { name: "Reads the tests", shell: false, startedAt: 1 };
-  const items = [helper, helper, { ...helper, shell: true }, { ...helper, report: true as const }];
+  const beside = { name: "Reads the tests", shell: false, startedAt: 1 };
+  const helper = { ...beside, inTurn: true as const };
+  const items = [helper, helper, { ...helper, shell: true }, { ...beside, report: true as const }, beside];
   const title = () => drawn("#agentStopBtn").ariaLabel;
   for (const [coderChoiceId, wanted] of [
     ["claude:opus", "Stop answering. This also stops its 2 background agents"],

@@ -114,11 +114,10 @@ function stopTitle(chatId: string, jobs: number): string {
 }
 
 /**
- * How many helpers Stop ends too. Those of Claude and Grok work in the process of the turn, and end with it.
- * Without a turn they are left alone.
+ * How many helpers Stop ends too. Those of Claude and Grok end with the turn whose process they work in.
  */
 function helpersStoppedToo(chatId: string): number {
   const cli = cliOf(chatRecordOf(chatId)?.coderChoiceId ?? "");
-  if (!isAnswering(chatId) || (cli !== "claude" && cli !== "grok")) return 0;
-  return workOf(chatId).background.filter(({ shell, report }) => !shell && !report).length;
+  if (cli !== "claude" && cli !== "grok") return 0;
+  return workOf(chatId).background.filter(({ shell, inTurn }) => !shell && inTurn).length;
 }
