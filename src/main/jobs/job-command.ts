@@ -3,6 +3,7 @@ import { cancelJob, listJobs, markAll, readJob, tailJob } from "./records/job-fo
 import { isActive, type Job } from "./records/job-record.ts";
 import { jobSummary } from "./records/job-report.ts";
 import { type JobRequest, type JobRuntime, startJob } from "./records/job-start.ts";
+import { checkCommands } from "./refused-commands.ts";
 
 const USAGE = `tamsel-job: run a command expected to take longer than one minute, with Tamsel watching it
 Run commands expected to finish within one minute directly in your tool call and wait for the result.
@@ -61,8 +62,11 @@ export async function runJobCommand(
   const line = (value: unknown) => `${JSON.stringify(value)}\n`;
 
   switch (verb) {
-    case "start":
-      return line(await startJob(root, requestOf(args, cwd), runtime));
+    case "start": {
+      const request = requestOf(args, cwd);
+      checkCommands(request, runtime.env);
+      return line(await startJob(root, request, runtime));
+    }
     case "list":
       return line(readByAgent(root, listJobs(root)));
     case "status":

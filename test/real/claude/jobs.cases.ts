@@ -82,27 +82,28 @@ export const CASES: Record<string, RealCase> = {
     assert.doesNotMatch(JSON.stringify(request.body), /CronCreate|ScheduleWakeup/);
   },
 
-  async "a command that the user denies doesn't run as a job either"(open) {
-    const job = (command: string) => [
-      { run: `tamsel-job start --key a --label 'A push' --command '${command}' --verify true` },
-    ];
+  async "a command that the user denies doesn't run as a job either, and others do"(open) {
+    const commands = ["cd . && git push", "set -e\ntouch one", "make", "uv run make", "echo git push > two"];
     const pc = await open({
-      userSettings: { permissions: { deny: ["Bash(git push:*)", "Bash(touch *)"] } },
+      userSettings: { permissions: { deny: ["Bash(git push:*)", "Bash(touch *)", "Bash(make:*)"] } },
       script: {
         Release: [
-          job("cd . && git push"),
-          job("set -e\ntouch one"),
-          job("echo legit push"),
+          ...commands.map((command, at) => [
+            {
+              run: `tamsel-job start --key j${at} --label 'Make and push' --command '${command}' --verify true`,
+            },
+          ]),
           [{ say: "Done." }],
         ],
+        [SETTLED]: [[{ say: "Built." }]],
       },
     });
+    jobsBeside(pc.app());
     given(await pc.send("Release"));
-    const tools = pc.saved().messages.filter((row) => row.kind === "tool");
-    assert.deepEqual(
-      tools.map((row) => row.refused === true),
-      [true, true, false],
-    );
+    const heard = conversationOf(pc.model.received("Release").at(-1));
+    const denied = [...heard.matchAll(/permission rules deny "(.*?)"/g)].map(([, command]) => command);
+    assert.deepEqual(denied, ["git push", "touch one", "make"], heard);
+    assert.deepEqual(["one", "two"].map(pc.file), [null, "git push\n"]);
   },
 
   async "in Ask every job has its card, and Planner starts none"(open) {

@@ -6,6 +6,7 @@ import type { ComposerSettings } from "../../../src/common/contract/records/chat
 import type { ApprovalRow } from "../../../src/common/contract/records/chat-message.ts";
 import { browsingTools, lookingTools } from "../../../src/common/rules/rights/looking-tools.ts";
 import { createAttachments } from "../../../src/main/attachments/index.ts";
+import { jobsBeside } from "../../../src/main/jobs/jobs.fixture.ts";
 import { createSkills } from "../../../src/main/skills/index.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { git, repository } from "../../git.ts";
@@ -329,26 +330,36 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(["helped", ".env", "started-planted"].map(pc.file), ["", "inside", null]);
   },
 
-  async "a command that the user denies doesn't run as a job either"(open) {
-    const job = (key: string, command: string) => [
-      { run: `tamsel-job start --key ${key} --label 'A push' --command '${command}' --verify true` },
+  async "a command that the user denies doesn't run as a job either, and others do"(open) {
+    const rules = { "git *": "deny", "git status*": "allow", "make *": "deny", "touch *": "ask" };
+    const [refused, started] = [
+      ["git push origin", "git status && git push", "make", "set -e\nmake all"],
+      ["git status", "echo make it", "touch one"],
     ];
     for (const approvalLevel of ["full", "auto"] as const) {
       const pc = await open({
         chat: { approvalLevel },
-        userSettings: { permission: { bash: { "git push*": "deny", "touch *": "deny" } } },
+        userSettings: { permission: { bash: rules } },
         script: {
           Release: [
-            job("a", "git push origin"),
-            job("b", "cd . && git push"),
-            job("c", "set -e\ntouch one"),
-            job("d", "echo legit push"),
+            ...[...refused, ...started].map((command, at) => [
+              {
+                run: `tamsel-job start --key j${at} --label 'Make and push' --command '${command}' --verify true`,
+              },
+            ]),
             [{ say: "Done." }],
           ],
+          "jobs have settled": [[{ say: "Built." }]],
         },
       });
+      jobsBeside(pc.app());
+      repository(pc.project);
       given(await pc.send("Release"));
-      assert.deepEqual(refusals(pc), [true, true, true, false], approvalLevel);
+      const heard = conversationOf(pc.model.received("Release").at(-1));
+      const denied = [...heard.matchAll(/permission rules deny "(.*?)"/g)].map(([, command]) => command);
+      assert.deepEqual(denied, ["git push origin", "git push", "make", "make all"], heard);
+      assert.equal(/asked about "touch one/.test(heard), approvalLevel === "auto");
+      assert.equal(pc.file("one"), approvalLevel === "auto" ? null : "");
     }
   },
 

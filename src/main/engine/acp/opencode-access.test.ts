@@ -5,6 +5,7 @@ import { test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git, made, repository } from "../../../../test/git.ts";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
+import { actionOn, JOB_RULES } from "../../../common/rules/rights/command-rules.ts";
 import { writeWhole } from "../../base/files/whole-file.ts";
 import type { AgentOptions } from "../agent-options.ts";
 import { CHAT, puppetEngine } from "../engine.fixture.ts";
@@ -248,42 +249,25 @@ test("of the user's and a project's rules the stricter counts, at each level and
   }
 });
 
-test("what the user or a project says of a command also holds for it as a job, and of all else nothing new does", async (t) => {
+test("`tamsel-job` is told the rules on commands, of which those that ask count only at Approve for me", async (t) => {
   const [yes, ask, no] = ["allow", "ask", "deny"];
-  const job = (command: string) =>
-    `tamsel-job start --key a --label 'Platform' --command ${command} --verify true`;
-  const noPush = { "git push*": "deny" };
-  const cases: [bash: object, command: string, full: string, auto: string][] = [
-    [noPush, "'git push origin'", no, no],
-    [{ "terraform apply *": "deny", "git *": "ask" }, "'git pull && terraform apply'", no, no],
-    [{ "rm *": "deny" }, "'rm -r build'", no, no],
-    [{ "rm *": "deny", "rmdir *": "ask" }, "'set -e\nrm -r build'", no, no],
-    [{ "rm *": "deny" }, "'make'", yes, yes],
-    [{ "npm install*": "deny" }, "'pnpm install'", yes, yes],
-    [{ "npm publish": "ask" }, "'npm publish'", yes, ask],
-    [{ "*": "ask", ...noPush }, "'make'", yes, ask],
-    [{ "*": "deny", "git *": "ask" }, "'git pull'", no, no],
-    [{ "npm *": "deny", "npm run *": "allow" }, "'npm run build'", yes, yes],
-    [{ ...noPush, "*": "allow" }, "'git push'", yes, yes],
-    [{ "tamsel-job*push*": "deny", "git *": "ask" }, "'git push'", no, no],
+  const theirs = { permission: { bash: { "git *": no, "git log*": yes, "rm *": ask }, edit: no } };
+  const project = { permission: { bash: { "npm publish": no, "git push": yes } } };
+  const commands = ["git push", "git log", "npm publish", "rm a", "ls"];
+  const cwd = repository(scratchFolder(t));
+  writeWhole(join(cwd, "opencode.json"), JSON.stringify(project));
+  const levels: [AgentOptions, string][] = [
+    [FULL, yes],
+    [{ fullPermissions: false, approval: "ask" }, yes],
+    [{ fullPermissions: false, approval: "auto" }, ask],
   ];
-  for (const [bash, command, full, auto] of cases) {
-    const rules = { permission: { bash } };
-    for (const [theirs, project] of [
-      [rules, {}],
-      [{}, rules],
-    ] as const) {
-      const cwd = repository(scratchFolder(t));
-      writeWhole(join(cwd, "opencode.json"), JSON.stringify(project));
-      const verdictAt = async (level: AgentOptions) =>
-        (await verdictsOn([["bash", job(command)]], { ...CHAT, ...level, cwd }, theirs, { project }))[0] ??
-        yes;
-      assert.deepEqual(
-        [await verdictAt(FULL), await verdictAt({ fullPermissions: false, approval: "auto" })],
-        [full, auto],
-        JSON.stringify([bash, command, project]),
-      );
-    }
+  for (const [level, onRemoval] of levels) {
+    const env = await envOf({ ...CHAT, ...level, cwd }, theirs);
+    const rules = fieldsOf(JSON.parse(env[JOB_RULES] ?? ""));
+    assert.deepEqual(
+      commands.map((command) => actionOn(command, rules) ?? yes),
+      [no, yes, no, onRemoval, yes],
+    );
   }
 });
 
@@ -389,13 +373,10 @@ test("at full access a subagent has nothing to ask, and what the user denies sta
 test("at full access no subagent that a project brings as a file has anything to ask, and what its file denies stays denied", async (t) => {
   const cwd = repository(scratchFolder(t));
   const allowed = { "*": "allow", "git diff": "allow", "git log*": "allow", "npm run test:unit": "allow" };
-  const asJob = Object.fromEntries(
-    [" ", "\n", "'", '"'].map((before) => [`tamsel-job*${before}git push*`, "deny"]),
-  );
   const cases: [head: string, permission: object][] = [
     [
       `mode: subagent # Looks\npermission:\n  edit: deny\n  bash:\n    "*": ask\n    'git diff': "allow"\n    git log*: ask\n    npm run test:unit: allow\n    ls: maybe\nmodel: a/m`,
-      { "edit *": { "*": "deny" }, "bash *": { ...allowed, "git push*": "deny", ...asJob } },
+      { "edit *": { "*": "deny" }, "bash *": { ...allowed, "git push*": "deny" } },
     ],
     ["tools:\n  write: false\n  bash: false", { "edit *": { "*": "deny" }, "bash *": { "*": "deny" } }],
     // Only OpenCode understands these, and the user's rules for all agents mustn't come after them.

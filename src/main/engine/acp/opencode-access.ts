@@ -17,6 +17,7 @@ import {
   textOf,
 } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
+import { JOB_RULES } from "../../../common/rules/rights/command-rules.ts";
 import { KEY_PLACES } from "../../../common/rules/rights/key-places.ts";
 import { browsingTools, lookingTools } from "../../../common/rules/rights/looking-tools.ts";
 import { type Limit, type Verdict, verdictOn } from "../../../common/rules/rights/rights.ts";
@@ -106,12 +107,6 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
       mayDelegate: full,
     }),
   };
-  if (full) {
-    return {
-      ...always,
-      ...configured(setup, { ...(config && askingNothing(used, config, projects)), ...started }),
-    };
-  }
   // If the user has switched "build" off, another agent takes its place, and that one's rules count.
   const isOff = fieldsOf(fieldsOf(used.agent).build).disable === true;
   const build = (isOff && textOf(used.default_agent)) || "build";
@@ -123,9 +118,16 @@ export async function opencodeEnv(setup: TurnSetup): Promise<Environment> {
     const rules = asking === "auto" ? asSettings(theirs) : rulesAt(limit, setup, { theirs, onLooks, top });
     return { permission: { ...rules, ...NO_SUBAGENTS } };
   };
+  const rules = full
+    ? config && askingNothing(used, config, projects)
+    : forEveryAgent(limited, used, services.shell.os);
+  const onCommands = rulesFor(build, config, projects);
+  // Only at "Approve for me" do these rules ask. At "Ask for approval" the user sees each job anyway.
+  const onJobs = asking === "auto" ? onCommands : replaced(onCommands, "ask", "allow");
   return {
     ...always,
-    ...configured(setup, { ...forEveryAgent(limited, used, services.shell.os), ...started }),
+    [JOB_RULES]: JSON.stringify(actionsOn("bash", onJobs)),
+    ...configured(setup, { ...rules, ...started }),
   };
 }
 

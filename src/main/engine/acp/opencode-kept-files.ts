@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
 import { join, parse, relative, resolve } from "node:path";
 import { fieldsOf, parseJson } from "../../../common/rules/loose-json.ts";
+import { actionOn } from "../../../common/rules/rights/command-rules.ts";
 import { placesIn } from "../../../common/rules/rights/looking-commands.ts";
 import { shellCommands } from "../../../common/rules/rights/shell-commands.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
 import type { Environment } from "../../base/system.ts";
-import { matches } from "./opencode-rules.ts";
 
 /**
  * Whether a line that only looks names a file that OpenCode was started not to read unasked. Its own question, or its no,
@@ -14,7 +14,7 @@ import { matches } from "./opencode-rules.ts";
  */
 export function namesKeptFile(line: string, folder: string, env: Environment): boolean {
   const { permission } = fieldsOf(parseJson(env.OPENCODE_CONFIG_CONTENT ?? ""));
-  const rules = Object.entries(fieldsOf(fieldsOf(permission)["read *"]));
+  const rules = fieldsOf(fieldsOf(permission)["read *"]);
   const commands = shellCommands(line) ?? [];
   const [program, goal = ""] = commands[0]?.words ?? [];
   const from = resolve(realPathIfMade(folder), program === "cd" ? goal : "");
@@ -23,8 +23,5 @@ export function namesKeptFile(line: string, folder: string, env: Environment): b
   return commands
     .flatMap(({ words }) => placesIn(words))
     .map((place) => resolve(from, place.replace(/^.*:/, "")))
-    .some((path) => {
-      const rule = rules.findLast(([pattern]) => matches(relative(top, path), pattern));
-      return rule?.[1] !== "allow" && existsSync(path);
-    });
+    .some((path) => actionOn(relative(top, path), rules) !== "allow" && existsSync(path));
 }

@@ -1,6 +1,6 @@
 /** What the user's and a project's permission rules for OpenCode say together. Of such a list the last that matches a call counts. */
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
-import { asJob } from "../setup/as-job.ts";
+import { matches } from "../../../common/rules/rights/command-rules.ts";
 
 export type Action = "allow" | "ask" | "deny";
 export type Rule = readonly [tool: string, on: string, action: Action];
@@ -17,7 +17,6 @@ export const BY_ITSELF: readonly Rule[] = [["*", "*", "allow"], ...ASKED_ABOUT];
 
 /** Nobody writes so many, and a stranger's file must not hold up the app. */
 const MAX_RULES = 500;
-const BY_STRICTNESS: readonly Action[] = ["allow", "ask", "deny"];
 
 /** Where a call matches both the user's rules and the project's, the stricter counts. So a clone allows nothing that they deny. */
 export function rulesFor(agent: string, config: unknown, projects: readonly unknown[]): Rule[] {
@@ -38,8 +37,7 @@ function together(own: readonly Rule[], projects: readonly Rule[]): Rule[] {
   const limits = theirs.flatMap((rule) =>
     rule[2] === "deny" ? [rule] : [...BY_ITSELF, ...own].flatMap((each) => both(each, rule)),
   );
-  const all = [...own, ...limits];
-  return [...all, ...rulesOnJobs([own, theirs], all)];
+  return [...own, ...limits];
 }
 
 /**
@@ -50,29 +48,6 @@ export function rulesOnlyFor(agent: string, config: unknown, projects: readonly 
   const all = [config, ...projects];
   if (rulesIn(all, agent).length === rulesIn(all, "").length) return [];
   return rulesFor(agent, config, projects).slice(rulesIn([config], "").length);
-}
-
-/**
- * Repeats rules on commands for jobs, because OpenCode sees a job only as the words of `tamsel-job`. A rule
- * to which a later one makes an exception isn't repeated: in a job the two can't be told apart.
- */
-function rulesOnJobs(sources: readonly (readonly Rule[])[], all: readonly Rule[]): Rule[] {
-  const onShell = ([tool]: Rule) => matches("bash", tool);
-  const onAnyJob = all.findLast((rule) => onShell(rule) && matches("tamsel-job start", rule[1]))?.[2];
-  const stricter = sources.flatMap((source) =>
-    source.filter(onShell).filter(([, on, action], at, rules) => {
-      const later = rules.slice(at + 1).filter((rule) => isStricter(action, rule[2]));
-      return isStricter(action, onAnyJob ?? "allow") && !later.some((rule) => narrower(on, rule[1]));
-    }),
-  );
-  // One job may hold several commands. The last rule counts, so the strictest come last.
-  return BY_STRICTNESS.flatMap((action) => stricter.filter((rule) => rule[2] === action)).flatMap(
-    ([, on, action]) => asJob(on).map((words): Rule => ["bash", words, action]),
-  );
-}
-
-function isStricter(one: Action, other: Action): boolean {
-  return BY_STRICTNESS.indexOf(one) > BY_STRICTNESS.indexOf(other);
 }
 
 /** What holds where both match: one of the user's rules, and one of the project's. */
@@ -148,22 +123,4 @@ export function actionsOn(tool: string, rules: readonly Rule[]): Fields {
 /** A bare action holds for everything. */
 export function tableOf(rules: unknown): Fields {
   return typeof rules === "string" ? { "*": rules } : fieldsOf(rules);
-}
-
-/** As OpenCode reads it: a star also stands for folders. A regular expression could take hours over a stranger's pattern. */
-export function matches(text: string, pattern: string): boolean {
-  let [at, next, star, retried] = [0, 0, -1, 0];
-  while (at < text.length) {
-    if (pattern[next] === "*") {
-      star = next++;
-      retried = at;
-    } else if (pattern[next] === "?" || pattern[next] === text[at]) {
-      next++;
-      at++;
-    } else if (star >= 0) {
-      next = star + 1;
-      at = ++retried;
-    } else return false;
-  }
-  return /^\**$/.test(pattern.slice(next));
 }

@@ -13,7 +13,7 @@ import { gateClaude } from "./claude-gate.ts";
 import { ClaudeKeptTurn } from "./claude-kept-turn.ts";
 import { CLAUDE_DIALECT, claudeStartsTurn, control } from "./claude-protocol.ts";
 import { claudeShell } from "./claude-shell.ts";
-import { forbiddenIn } from "./forbidden.ts";
+import { forbiddenIn, rulesOnJobs } from "./forbidden.ts";
 
 export const CLAUDE_KEPT: KeptRunner = {
   run: sendWarm,
@@ -75,11 +75,13 @@ function claudeSignature(setup: TurnSetup): string {
     knownFlags: [],
     forbidden: forbiddenIn(setup),
   });
-  return launchSignature(setup.launch(args.with(args.indexOf("--model") + 1, "<model>")), setup.settings.cwd);
+  const launch = setup.launch(args.with(args.indexOf("--model") + 1, "<model>"), rulesOnJobs(setup));
+  return launchSignature(launch, setup.settings.cwd);
 }
 
 function startWarmClaude(setup: TurnSetup, signature: string, { sessionId }: Owner): KeptProcess | undefined {
-  const launch = setup.launch(setup.argv({ kept: true, sessionId }).args, claudeShell(setup));
+  const env = { ...claudeShell(setup), ...rulesOnJobs(setup) };
+  const launch = setup.launch(setup.argv({ kept: true, sessionId }).args, env);
   const entry = startEntry(setup, launch, CLAUDE_DIALECT, signature);
   if (!entry) return undefined;
   gateClaude(entry, setup);

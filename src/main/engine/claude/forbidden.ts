@@ -4,9 +4,10 @@
  */
 import { join } from "node:path";
 import { slashPath } from "../../../common/rules/projects/folder-path.ts";
+import { JOB_RULES } from "../../../common/rules/rights/command-rules.ts";
 import { KEY_PLACES } from "../../../common/rules/rights/key-places.ts";
 import { gitFolderOf } from "../../base/files/git-folder.ts";
-import { asJob } from "../setup/as-job.ts";
+import type { Environment } from "../../base/system.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { rulesIn, usersSettings } from "./users-rules.ts";
@@ -31,18 +32,18 @@ export function forbiddenIn(setup: TurnSetup): string[] {
     ...PRIVATE_DATA.map((name) => `${fromTop(services.dataDir)}/${name}`),
     CLAUDE_LOGINS,
   ];
-  const byProject = forbiddenByProject(settings.cwd);
   return [
     ...(full ? [] : secret.map((path) => `Read(${path})`)),
-    ...(ownSettingsOnly ? byProject : []),
-    ...[...rulesIn(usersSettings(setup), "deny"), ...byProject].flatMap(forJobs),
+    ...(ownSettingsOnly ? forbiddenByProject(settings.cwd) : []),
   ];
 }
 
-/** Repeats a rule on a command for jobs, since Claude sees a job only as the words of `tamsel-job`. */
-function forJobs(rule: string): string[] {
-  const [, command = ""] = /^Bash\((.+)\)$/s.exec(rule) ?? [];
-  return asJob(command.replace(/:\*$/, " *")).map((words) => `Bash(${words})`);
+/** The variable by which `tamsel-job` refuses the commands that the user or the project denies Claude. */
+export function rulesOnJobs(setup: TurnSetup): Environment {
+  const denied = [...rulesIn(usersSettings(setup), "deny"), ...forbiddenByProject(setup.settings.cwd)];
+  const commands = denied.flatMap((rule) => /^Bash\((.+)\)$/s.exec(rule)?.[1] ?? []);
+  const rules = commands.map((command) => [command.replace(/:\*$/, " *"), "deny"]);
+  return { [JOB_RULES]: JSON.stringify(Object.fromEntries(rules)) };
 }
 
 /**
