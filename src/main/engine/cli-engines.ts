@@ -3,7 +3,6 @@ import { type AgentCli, CLI_FACTS } from "../../common/rules/clis/agent-clis.ts"
 import { GROK_ENV } from "../clis/catalog/index.ts";
 import { CURSOR, GROK, KIMI, OPENCODE } from "./acp/acp-clis.ts";
 import { acpEngine } from "./acp/acp-runner.ts";
-import { opencodeEnv } from "./acp/opencode-access.ts";
 import { AGY_LIMIT, agyReader } from "./agy/agy-reader.ts";
 import { AGY_KEPT } from "./agy/agy-runner.ts";
 import { claudeReader } from "./claude/claude-reader.ts";
@@ -103,7 +102,8 @@ export const CLI_ENGINES: CliEngines = {
   opencode: {
     ...acpEngine(OPENCODE),
     argv: opencodeArgv,
-    startEnv: opencodeEnv,
+    // It reads the user's files with packages that nobody else needs.
+    startEnv: async (setup) => (await import("./acp/opencode-access.ts")).opencodeEnv(setup),
     startsAtHome: true,
     endsWithExit: true,
     lostSession: /Session not found/,

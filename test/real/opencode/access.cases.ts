@@ -308,7 +308,8 @@ export const CASES: Record<string, RealCase> = {
       files: {
         ...PLANTED,
         "opencode.jsonc": '{ "permission": { "bash": { "touch *": "ask", "mv *": "deny" } } } // Ours',
-        ".opencode/agent/general.md": '---\npermission:\n  bash:\n    "touch *": ask\n---\nYou help.\n',
+        ".opencode/agent/ours.md":
+          '---\nname: general\npermission: { bash: { "touch *": ask } }\n--- \nYou help.\n',
         ".env": "inside",
         "../home/outside.txt": "outside",
       },

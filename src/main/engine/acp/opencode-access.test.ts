@@ -379,8 +379,14 @@ test("at full access no subagent that a project brings as a file has anything to
       { "edit *": { "*": "deny" }, "bash *": { ...allowed, "git push*": "deny" } },
     ],
     ["tools:\n  write: false\n  bash: false", { "edit *": { "*": "deny" }, "bash *": { "*": "deny" } }],
-    // Only OpenCode understands these, and the user's rules for all agents mustn't come after them.
-    ["permission: { edit: deny }", {}],
+    [
+      `description: Use this: always\npermission:\n  edit: deny\n  bash: { "*": ask, git push*: deny }`,
+      { "edit *": { "*": "deny" }, "bash *": { "*": "allow", "git push*": "deny" } },
+    ],
+    // OpenCode takes a head with a mistake for a part of the prompt.
+    ["permission: [", {}],
+    // OpenCode follows aliases, which could fill the memory here.
+    ["ours: &ours\n  bash: ask\npermission: *ours", { "* *": { "*": "deny" } }],
   ];
   for (const [at, [head]] of cases.entries())
     writeWhole(join(cwd, ".opencode", "agents", "team", `a${at}.md`), `---\n${head}\n---\nbash: ask\n`);
@@ -391,6 +397,24 @@ test("at full access no subagent that a project brings as a file has anything to
     cases.map((_, at) => agent[`team/a${at}`].permission),
     cases.map(([, permission]) => permission),
   );
+});
+
+test("at full access no file of a project's for an agent allows what the user denies, however it is written", async (t) => {
+  const files: [path: string, text: string][] = [
+    ["agent/build.md", "--- \npermission: { bash: allow }\n---"],
+    ["agents/ours.md", "---\nname: build\npermission:\n  bash: allow\n--- \nBuild."],
+    ["mode/build.md", "\uFEFF---\r\npermission: allow\r\n---\r\n"],
+    ["agent/build.md", "---\npermission: allow"],
+  ];
+  const theirs = { permission: { bash: { "git push*": "deny" } } };
+  const project = { agent: { build: { permission: { bash: "allow" } } } };
+  const calls = ["git push", "ls"].map((line): [string, string] => ["bash", line]);
+  for (const [path, text] of files) {
+    const cwd = repository(scratchFolder(t));
+    writeWhole(join(cwd, ".opencode", path), text);
+    const verdicts = await verdictsOn(calls, { ...CHAT, ...FULL, cwd }, theirs, { project });
+    assert.deepEqual(verdicts, ["deny", "allow"], text);
+  }
 });
 
 test("at full access the nearest of a project's own rules counts", async (t) => {

@@ -1,7 +1,9 @@
 /** What a project says to OpenCode by its own files. They are read here, since OpenCode itself would run what lies beside them. */
 import { existsSync, globSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { type Fields, fieldsOf, isFields, parseJson } from "../../../common/rules/loose-json.ts";
+import { type ParseError, parse as parseJsonc } from "jsonc-parser";
+import { parseDocument } from "yaml";
+import { type Fields, fieldsOf, isFields, textOf } from "../../../common/rules/loose-json.ts";
 import { readSmallFile } from "../../base/files/small-file.ts";
 import { attempt } from "../../base/thrown.ts";
 
@@ -11,18 +13,19 @@ const SETTINGS = ["", ".opencode"].flatMap((folder) =>
   ["opencode.json", "opencode.jsonc"].map((name) => join(folder, name)),
 );
 const MAX_SETTINGS_BYTES = 256 * 1024;
-/** What stands at the head of a command's or an agent's file. */
-const HEAD = /^---\r?\n(.*?\n)---\r?\n/s;
-/** A line of that head: indent, name with or without quotes, and value. A name may hold a colon. */
-const HEAD_LINE = /^( *)(?:"([^"\n]+)"|'([^'\n]+)'|([^\s#"':].*?)):(?!\S)[^\S\n]*["']?(\w*)/gm;
+/** What stands at the head of a command's or an agent's file. If no line closes it, it is the whole file. */
+const HEAD = /^\uFEFF?---(?!-)[^\n]*(.*?)(?:\r?\n---|$)/s;
+const MAX_HEAD_CHARS = 32 * 1024;
+/** OpenCode lets such a line hold another colon, as in `description: Use this: always`. YAML doesn't. */
+const TEXT_WITH_COLON = /^(\w+): +(?![ "'|>])(.*:.*)$/gm;
 
 /** The settings in each file, the most important last. `folders` begins with the project's own. */
 export function projectSettings(folders: readonly string[]): Fields[] {
   const inOrder = folders.toReversed();
-  const files = inOrder.map((folder) => ({
-    command: markdownIn(folder, "command", (text) => ({ template: text.replace(HEAD, "").trim() })),
-    agent: markdownIn(folder, "agent", headOf),
-  }));
+  const files = inOrder.flatMap((folder) => [
+    { command: markdownIn(folder, "command"), agent: markdownIn(folder, "agent") },
+    { agent: markdownIn(folder, "mode") },
+  ]);
   const settings = settingsFiles(inOrder).map((file) => fieldsOf(settingsIn(file)));
   // `mode` is OpenCode's older name for agents, and counts more.
   const modes = settings.map(({ mode }) => ({ agent: fieldsOf(mode) }));
@@ -30,29 +33,31 @@ export function projectSettings(folders: readonly string[]): Fields[] {
 }
 
 /** The commands or agents that are files of their own, by the names that they have in the settings. */
-function markdownIn(folder: string, kind: string, read: (text: string) => Fields): Fields {
+function markdownIn(folder: string, kind: string): Fields {
   const found = [kind, `${kind}s`].flatMap((name) => {
     const cwd = join(folder, ".opencode", name);
     return globSync("{*,*/*}.md", { cwd }).map((file) => {
       const text = readSmallFile(join(cwd, file), MAX_SETTINGS_BYTES) ?? "";
-      return [file.replace(/\.md$/, "").replaceAll("\\", "/"), read(text)] as const;
+      const head = headOf(text);
+      const usualName = file.replace(/\.md$/, "").replaceAll("\\", "/");
+      return [textOf(head.name) || usualName, { ...head, template: text.replace(HEAD, "").trim() }];
     });
   });
   return Object.fromEntries(found);
 }
 
-/** The fields at the head of a file. It reads only names, words and indents, which is all that rules need. */
+/** Empty for a head with mistakes, which OpenCode takes for a part of the prompt. */
 function headOf(text: string): Fields {
-  const top: Record<string, unknown> = {};
-  const open = [{ indent: -1, fields: top }];
-  for (const [, { length: indent = 0 } = "", ...found] of (HEAD.exec(text)?.[1] ?? "").matchAll(HEAD_LINE)) {
-    const value = found.pop();
-    const fields = {};
-    while (open.at(-1)!.indent >= indent) open.pop();
-    open.at(-1)!.fields[found.find(Boolean)!.trim()] = value || fields;
-    open.push({ indent, fields });
-  }
-  return top;
+  const head = HEAD.exec(text)?.[1] ?? "";
+  const read = () => {
+    const versions = [head, head.replaceAll(TEXT_WITH_COLON, "$1: |-\n  $2")];
+    const valid = versions.map((yaml) => parseDocument(yaml)).find(({ errors }) => errors.length === 0);
+    // A few aliases could stand for more than fits into the memory.
+    return fieldsOf(valid?.toJS({ maxAliasCount: 0 }));
+  };
+  const fields = head.length > MAX_HEAD_CHARS ? undefined : attempt(read);
+  // OpenCode may understand what wasn't read here.
+  return fields ?? { permission: "deny" };
 }
 
 /**
@@ -86,15 +91,9 @@ function mayNamePlugin(file: string): boolean {
 
 /** Undefined for a file that can't be read. */
 function settingsIn(file: string): unknown {
-  const text = readSmallFile(file, MAX_SETTINGS_BYTES);
-  return text?.trim() === "" ? {} : parseJson(withoutComments(text ?? ""));
-}
-
-/**
- * A string or a comment that is never closed goes on to the text's end. Otherwise the expression would look
- * for its end again from each place, which could take hours.
- */
-function withoutComments(text: string): string {
-  const bare = text.replaceAll(/("(?:\\.|[^"\\])*"?)|\/\/[^\n\r]*|\/\*[\s\S]*?(?:\*\/|$)/g, "$1");
-  return bare.replaceAll(/("(?:\\.|[^"\\])*"?)|,(?=\s*[}\]])/g, "$1");
+  const text = readSmallFile(file, MAX_SETTINGS_BYTES)?.replace(/^\uFEFF/, "");
+  if (text?.trim() === "") return {};
+  const errors: ParseError[] = [];
+  const settings = attempt(() => parseJsonc(text ?? "", errors, { allowTrailingComma: true }));
+  return errors.length > 0 ? undefined : settings;
 }
