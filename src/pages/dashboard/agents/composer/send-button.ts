@@ -20,6 +20,9 @@ import { composerIsEmpty } from "./take-composer.ts";
 /** For this long after the end of an answer, a press may still be meant for Stop. */
 const STOP_AGAIN_MS = 1000;
 
+/** The button that the user has pressed last in a pane, unless they have written since. */
+const pressedLast = new WeakMap<Pane, Element>();
+
 export const sendButton: PanePart = {
   slot: "composer-end",
   build: () => [
@@ -39,23 +42,23 @@ export const sendButton: PanePart = {
     ),
   ],
   bind(pane) {
-    /** The user has pressed Stop, and written nothing since. */
-    let hasPressedStop = false;
+    const [arrow, square] = [pane.part("agentSendBtn"), pane.part("agentStopBtn")];
     messageBox(pane).addEventListener("input", () => {
-      hasPressedStop = false;
+      pressedLast.delete(pane);
       syncSendButton(pane);
     });
-    const square = pane.part("agentStopBtn");
+    arrow.addEventListener("click", () => pressedLast.set(pane, arrow));
     square.addEventListener("click", (event) => {
       // The first click has sent the message, and has put the square where the arrow was.
       if (isSecondClick(event)) return;
-      hasPressedStop = true;
+      pressedLast.set(pane, square);
       void stopAnswering(pane.chatId ?? "", square.dataset.ends as StopScope);
     });
     // Further quick presses are still meant for the Stop that they began with.
-    for (const button of [pane.part("agentSendBtn"), square])
+    for (const button of [arrow, square])
       button.addEventListener("pointerdown", ({ timeStamp }) => {
-        if (hasPressedStop && changedJustBefore(timeStamp, button)) changedLate(button, STOP_AGAIN_MS);
+        if (pressedLast.get(pane) === square && changedJustBefore(timeStamp, button))
+          changedLate(button, STOP_AGAIN_MS);
       });
   },
   follows: ["composer", "whole", "changed"],
@@ -85,8 +88,8 @@ function syncSendButton(pane: Pane): void {
   // A press that was meant for the answer would end a job of hours.
   if (square.dataset.ends !== ends) changedLate(square, ends === "all" ? STOP_AGAIN_MS : 0);
   square.dataset.ends = ends;
-  // The square comes to where the arrow was, and further quick presses are still meant for the arrow.
-  if (square.hidden && canStop && ends === "answer") changedLate(square);
+  // The square comes to where the arrow was. Further quick presses after Send are still meant for the arrow.
+  if (square.hidden && canStop && ends === "answer" && pressedLast.get(pane) === arrow) changedLate(square);
   present(pane, square, { shown: canStop, live: !stopping });
   square.classList.toggle("is-working", !stopping);
   square.ariaBusy = String(stopping);

@@ -564,6 +564,24 @@ test("once an answer has ended by itself, pressing Send again and again doesn't 
   assert.ok(changedJustBefore(nextPressAt, drawn("#agentStopBtn")), "it was meant for the arrow");
 });
 
+test("whoever has stopped one agent stops the next as soon as its chat is open", async () => {
+  const turn = await turnWith();
+  bridge.begin("b");
+  const { x, y, width, height } = drawn("#agentStopBtn").getBoundingClientRect();
+  await person.click(drawn("#agentStopBtn"));
+  turn.end("", STOPPED);
+  await until(() => drawn("#agentStopBtn").hidden);
+  await justBeforePress(async () => {
+    await openChat("b");
+    await until(() => !drawn("#agentStopBtn").hidden);
+  });
+  await person.click({ x: x + width / 2, y: y + height / 2 });
+  assert.deepEqual(
+    bridge.calls("chatStop").map(([{ chatId }]) => chatId),
+    ["a", "b"],
+  );
+});
+
 test("a press on the square that the end of the answer overtakes leaves the job beside it alone", async () => {
   const turn = await turnWith();
   const job = { key: "build", status: "running", startedAt: 1, lastOutputAt: 1, deadlineAt: 0 } as const;
