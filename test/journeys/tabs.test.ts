@@ -29,7 +29,7 @@ test("the keys of a real keyboard move between tabs and panes, and a restart bri
     chatIds.push(await newChat(visitor));
     await visitor.page.run("document.querySelector('.agent-tab.active > button').focus()");
     await key("shift+F10");
-    await visitor.sees("[role=menu]");
+    await visitor.sees("[role=menu]:focus");
     await key("Return");
     await visitor.sees(".agent-row-rename:focus");
     await visitor.fill(name);
