@@ -30,6 +30,14 @@ const KEPT_KEYS = [
   "tamsel_agent_last_worktree",
   "tamsel_agent_last_chat",
   "tamsel_agent_closed_tabs",
+  // How the user has arranged the window, which may be the last thing that they do before they quit.
+  "tamsel_agent_tab_order",
+  "tamsel_agent_split_panes",
+  "tamsel_agent_pane_hidden",
+  "tamsel_agent_nav_fs",
+  "tamsel_agent_chat_fs",
+  "tamsel_agent_chat_navigation",
+  "tamsel_agent_code_glass_levels",
   // What the user has written and is saved nowhere else yet.
   "tamsel_agent_unsent_messages",
   "tamsel_agent_unsent_corrections",
