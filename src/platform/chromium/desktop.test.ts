@@ -172,6 +172,8 @@ test("a page that another covers keeps its state, and comes back on top with the
   await eventually(first, "document.querySelector('textarea').value", "half a word");
   assert.deepEqual(window!.views(), [first]);
   await eventually(first, "document.hasFocus()", true);
+  await second.run("document.querySelector('textarea').focus()");
+  assert.equal(await first.run("document.hasFocus()"), true, "a page out of sight takes the keyboard");
 
   const third = await openPage("dashboard", window);
   await eventually(third, "document.hasFocus()", true);

@@ -84,6 +84,14 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
     });
   }
 
+  /**
+   * The scripts of a page out of sight go on. Without this they could focus a field of theirs, and what somebody types into
+   * the page above would go there.
+   */
+  function keepFromKeyboard({ element, visible }: Frame): void {
+    element.contentDocument?.documentElement?.toggleAttribute("inert", !visible);
+  }
+
   function frameOf(view: DrawnView): Frame {
     const known = frames.get(view.id);
     if (known) return known;
@@ -91,7 +99,9 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
     element.name = frameName(view.id);
     element.allow =
       "microphone; camera; clipboard-read; clipboard-write; fullscreen; autoplay; display-capture";
+    const frame: Frame = { element, load: 0, layer: 0, visible: false };
     element.addEventListener("load", () => {
+      keepFromKeyboard(frame);
       // While a frame has the keyboard, only the frame hears that the user has left the window or come back.
       for (const type of ["focus", "blur"]) element.contentWindow?.addEventListener(type, followFrame);
       // A frame that had the keyboard loses it to its next document.
@@ -99,7 +109,6 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
       // Nobody has heard of a focus that came while the frame was loading.
       followFrame();
     });
-    const frame: Frame = { element, load: 0, layer: 0, visible: false };
     frames.set(view.id, frame);
     return frame;
   }
@@ -112,6 +121,7 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
     style.visibility = view.visible ? "visible" : "hidden";
     style.background = view.background;
     style.zoom = String(view.zoom);
+    keepFromKeyboard(frame);
     if (frame.load === view.load) return;
     if (frame.element.isConnected) frame.element.contentWindow!.location.replace(view.url);
     else {
