@@ -109,7 +109,9 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   }, "the page to take a dropped file");
 
   await page.click(row(6));
-  if (!display) await visitor.sees(".web-view__question [type=submit]:focus");
+  // On a display the browser asks by itself, and darkens the page behind its question.
+  if (display) await page.shows("000");
+  else await visitor.sees(".web-view__question [type=submit]:focus");
   await hands.press("Escape");
   await hears("asked: false");
 
