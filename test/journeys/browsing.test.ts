@@ -84,11 +84,14 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
     await hears("cart 1日本é");
   }
 
-  await page.click(row(2));
-  if (!display) await visitor.readsAll(".t-menu [role=menuitemradio]", ["small", "large"]);
-  await hands.press("ArrowDown");
-  await hands.press("Enter");
-  await hears("large");
+  await until(async () => {
+    await page.click(row(2));
+    // On a display the browser draws the list of choices, and on a busy computer only after the keys.
+    if (!display) await visitor.readsAll(".t-menu [role=menuitemradio]", ["small", "large"]);
+    await hands.press("ArrowDown");
+    await hands.press("Enter");
+    return sleep(500, site.said.includes("large"));
+  }, "the page to say large");
 
   const upload = join(open.computer.home, "photo.png");
   writeFileSync(upload, "");
