@@ -88,8 +88,9 @@ function syncSendButton(pane: Pane): void {
   // A press that was meant for the answer would end a job of hours.
   if (square.dataset.ends !== ends) changedLate(square, ends === "all" ? STOP_AGAIN_MS : 0);
   square.dataset.ends = ends;
-  // The square comes to where the arrow was. Further quick presses after Send are still meant for the arrow.
-  if (square.hidden && canStop && ends === "answer" && pressedLast.get(pane) === arrow) changedLate(square);
+  // The square comes to where the arrow was. Whoever has written a message, or has just pressed Send, still means the arrow.
+  const meant = pressedLast.get(pane) ?? (empty ? square : arrow);
+  if (square.hidden && canStop && ends === "answer" && meant === arrow) changedLate(square);
   present(pane, square, { shown: canStop, live: !stopping });
   square.classList.toggle("is-working", !stopping);
   square.ariaBusy = String(stopping);

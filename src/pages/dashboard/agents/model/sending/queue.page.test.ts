@@ -582,6 +582,18 @@ test("whoever has stopped one agent stops the next as soon as its chat is open",
   );
 });
 
+test("a press on Send doesn't stop an answer that begins by itself at that moment", async () => {
+  await openComposer();
+  await person.type("Next");
+  const { x, y, width, height } = drawn("#agentSendBtn").getBoundingClientRect();
+  await justBeforePress(() => {
+    bridge.begin("a");
+    return until(() => !drawn("#agentStopBtn").hidden);
+  });
+  await person.click({ x: x + width / 2, y: y + height / 2 });
+  assert.deepEqual([bridge.calls("chatStop").length, box().value], [0, "Next"]);
+});
+
 test("a press on the square that the end of the answer overtakes leaves the job beside it alone", async () => {
   const turn = await turnWith();
   const job = { key: "build", status: "running", startedAt: 1, lastOutputAt: 1, deadlineAt: 0 } as const;
