@@ -29,6 +29,7 @@ test("the composer", async (t) => {
     assert.deepEqual(await kept(), ["use sk-4711-08"]);
     await visitor.use("#agentEnvBtn");
     await visitor.sees("#agentEnvPop input:focus");
+    await visitor.seesFrame();
     await visitor.fill("API_KEY", "sk-4711-08");
     await until(async () => (await kept()).length === 0, "the earlier message goes");
     await visitor.press("Escape");

@@ -73,6 +73,8 @@ test("a call is offered, recorded while notes are typed, named, summed up, playe
   ];
   computer.stage.play({ claude: { turns, passes: meetingAnswers } });
   await visitor.press("Control+j");
+  await visitor.sees(".meeting-ask-consent");
+  await visitor.seesFrame();
   await visitor.choose("Allow and continue");
   await visitor.sees(".meeting-ask textarea:focus");
   await savePicture(visitor.page, "meeting-ask");

@@ -81,6 +81,7 @@ test("what stands beside a chat", async (t) => {
 
     await visitor.use("#agentEnvBtn");
     await visitor.sees("#agentEnvPop input:focus");
+    await visitor.seesFrame();
     await visitor.fill("API_KEY", SECRET);
     await visitor.reads(".agent-env-row", "••••••••");
     await visitor.press("Escape");

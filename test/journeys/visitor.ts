@@ -45,6 +45,8 @@ export async function visit(page: Page) {
     texts,
     sees,
     enter,
+    /** Waits for the next frame. Until what was asked for is drawn, the page keeps all keys for whoever types ahead. */
+    seesFrame: () => page.run("new Promise(requestAnimationFrame)"),
     /** Waits until an element holds this text. */
     reads: (selector: string, text: string) =>
       until(
