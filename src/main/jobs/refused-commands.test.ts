@@ -21,6 +21,7 @@ test("a job starts only if its agent may run each of its commands directly", asy
           'sh -c "make $GOAL"',
           "V=$(make version) npm test",
           "npm ci & make>log",
+          "ls | xargs -n 1 -I {} make {}",
         ],
       ],
       ["makepkg", "npm run make", "echo 'Now; make' | cat", "npm test > make 2>&1"],

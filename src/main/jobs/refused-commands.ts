@@ -5,8 +5,9 @@ import { shellCommands } from "../../common/rules/rights/shell-commands.ts";
 import type { Environment } from "../base/system.ts";
 import type { JobRequest } from "./records/job-start.ts";
 
-/** Words before a command that leave it what it is, as in `if ! CI=1 timeout -k 5 60 make`. */
-const FRAME = /^(?:[!{]|if|elif|while|until|then|else|do|time|timeout|nohup|nice|env|\w+=.*|-.*|\d+[smh]?)$/s;
+/** Words before a command that leave it what it is, as in `if ! CI=1 timeout -k 5 60 make` or `xargs -I {} make`. */
+const FRAME =
+  /^(?:!|\{\}?|if|elif|while|until|then|else|do|time|timeout|nohup|nice|stdbuf|setsid|exec|xargs|env|\w+=.*|-.*|\d+[smh]?)$/s;
 /** `bash -c` and the line that it runs. */
 const INNER_LINE = /^\S*sh .*?-\w*c (.+)/s;
 /** Where a command ends. In `2>&1` and behind a backslash, the same signs end none. */
