@@ -23,7 +23,9 @@ export function checkCommands({ command = "", verify = "" }: JobRequest, env: En
     if (action === "deny")
       throw new Error(`The user's or the project's permission rules deny "${each}", also as a job.`);
     if (action === "ask" && !wasAsked)
-      throw new Error(`The user has to be asked about "${each}", so run it directly, without tamsel-job.`);
+      throw new Error(
+        `The user has to be asked about "${each}", so run it directly, without tamsel-job, and with a long enough timeout.`,
+      );
   }
 }
 
