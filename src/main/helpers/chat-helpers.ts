@@ -1,7 +1,7 @@
 /** All that the app keeps of one chat's helpers: the watch over each of its processes, their rows, and their reports. */
 import { createHash } from "node:crypto";
 import { basename } from "node:path";
-import type { ChatAddress, ChatRecord } from "../../common/contract/records/chat.ts";
+import type { ChatAddress, ChatRecord, ChatSendRequest } from "../../common/contract/records/chat.ts";
 import type { HelperAgentView, WaitItem } from "../../common/contract/records/chat-work.ts";
 import type { AgentCli } from "../../common/contract/records/clis.ts";
 import { taskLabel } from "../../common/rules/helpers/task-label.ts";
@@ -287,7 +287,8 @@ export class ChatHelpers {
       if (!watch.busy()) engine.dropAdoptable(cli, sessionId, this.address.chatId);
     }
     if (!isLeft && this.#hasOwnTurn(watch)) void this.#adopt(watch);
-    else if (table.reports.waitingFor("app").length > 0) void this.#askForReport(watch);
+    else if (table.reports.waitingFor("app").length > 0)
+      void this.#askForReport(watch, isLeft ? undefined : watch.access);
     else if (table.reports.waitingFor("cli").length > 0) this.#awaitClaim(watch);
   }
 
@@ -320,9 +321,10 @@ export class ChatHelpers {
     this.#changed(watch);
   }
 
-  async #askForReport({ table: { reports } }: ProcessWatch): Promise<void> {
+  async #askForReport({ table: { reports } }: ProcessWatch, access?: ProcessWatch["access"]): Promise<void> {
     const { note, prompt, items } = reports.take("app");
-    const outcome = await this.#send({ text: prompt, display: note }, errandsOf(items));
+    const settings = access && { mode: access.mode, approvalLevel: access.approval || "full" };
+    const outcome = await this.#send({ text: prompt, display: note, settings }, errandsOf(items));
     // If the chat has moved to another agent, that one reads the helpers' answers with the next message.
     if (!outcome.refused || outcome.moved) reports.finish(items, { isTold: !outcome.refused });
     else if (outcome.busy) reports.putBack(items);
@@ -336,7 +338,7 @@ export class ChatHelpers {
     this.#sayWaiting();
   }
 
-  #send(words: { text: string; display: string; adopt?: boolean }, errands: readonly Errand[]) {
+  #send(words: Omit<ChatSendRequest, keyof ChatAddress>, errands: readonly Errand[]) {
     this.#sayWaiting();
     return this.#parts.turns.report({ ...this.address, ...words, origin: "agents" }, errands);
   }

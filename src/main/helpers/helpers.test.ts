@@ -400,14 +400,19 @@ test("a thread beside a helper's is told that the helper still works", async (t)
   }
 });
 
-test("Codex: a helper that a Planner left working and one that was started beside it both finish and are reported", async (t) => {
+test("Codex: a helper that a Planner left working and one that was started beside it both finish, and are reported in turns like those", async (t) => {
   const app = agentsFor(t);
   const { engine } = app;
   const helpers = helpersBeside(app);
   const chat = await app.newChat({ coderChoiceId: CODEX });
-  const process = (sessionId: string) =>
-    ({ process: { usable: true }, pendingLines: [], sessionId }) as unknown as KeptProcess;
-  const processes = [process("planner"), process("builder")] as const;
+  const process = (sessionId: string, mode: string) =>
+    ({
+      process: { usable: true },
+      pendingLines: [],
+      sessionId,
+      firstAccess: { mode },
+    }) as unknown as KeptProcess;
+  const processes = [process("planner", "planner"), process("builder", "build")] as const;
   const item = (threadId: string, agentThreadId: string, kind: string) => ({
     method: "item/completed",
     params: { threadId, item: { type: "subAgentActivity", kind, agentThreadId, agentPath: agentThreadId } },
@@ -431,11 +436,13 @@ test("Codex: a helper that a Planner left working and one that was started besid
   );
 
   const reported = () => rowsOf(onDisk(chat)).filter((row) => row.startsWith("user: Background"));
-  for (const [index, { sessionId, tap }] of processes.entries()) {
+  for (const [index, { sessionId, tap, firstAccess }] of processes.entries()) {
+    await app.zp.chatSetModels({ ...chat, mode: index === 0 ? "build" : "planner" });
     tap?.(item(sessionId, `${sessionId}'s`, "completed"));
     // A process that waits for its next turn ends after a while, and may do so before the chat is free.
     tap?.();
-    await until(() => reported().length > index);
+    await until(() => reported().length > index && !app.turns.isAnswering(chat.chatId));
+    assert.equal(engine.last.options.mode, firstAccess?.mode);
   }
   assert.deepEqual(reported(), [
     `user: Background agent "planner's" finished`,

@@ -185,7 +185,9 @@ function beginTurn(
   const mode = (trigger === "schedule" && request.settings?.mode) || saved.mode;
   // A turn that the CLI began by itself runs in the process of the work that it reports on.
   const report = request.adopt ? reportIn(services, saved) : undefined;
-  const asked = withinAccess({ ...saved, mode, ...report?.access }, request.settings);
+  // Where the app asks for the report, it names the access of that work.
+  const access = report?.access ?? (trigger === "background_continuation" ? request.settings : undefined);
+  const asked = withinAccess({ ...saved, mode, ...access }, request.settings);
   const settings = chatTurnSettings(services, address.repoPath, asked);
   const aside = report ? report.aside : threadAsideFor(services, asked, settings);
   const chat = withWholeThread(services, address, switchThread(services, address, asked, aside));

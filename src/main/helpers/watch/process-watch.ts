@@ -34,6 +34,8 @@ export class ProcessWatch implements AgentWatch {
   readonly cli: AgentCli;
   readonly table: HelperTable;
   readonly releasable = releasable;
+  /** What the helpers may do. */
+  readonly access: KeptProcess["firstAccess"];
   readonly #follower: HelperFollower;
   readonly #parts: WatchParts;
   /** Undefined once it is gone. */
@@ -50,6 +52,7 @@ export class ProcessWatch implements AgentWatch {
     this.cli = cli;
     this.#parts = parts;
     this.#process = process;
+    this.access = process.firstAccess;
     this.table = new HelperTable(clock, {
       begin: (kind) => work.begin({ chatId, kind, errands: this.#presentErrands }),
       ended: (done, status, answer) => work.ended(done, status, answer),
