@@ -12,7 +12,7 @@ interface Happenings {
   session: { sessionId: string };
   /** A measured window always wins over an assumed one. */
   "context-window": { model: string; window: number; measured: boolean };
-  /** For live typing only: the whole block follows as `text` or `thinking`, unless the turn is cut off. */
+  /** For live typing only: the block follows as `text` or `thinking`, unless a message joins or the turn is cut off. */
   delta: { channel: "text" | "thinking"; text: string };
   thinking: { text: string };
   /** `phase` only where the CLI labels its blocks. */

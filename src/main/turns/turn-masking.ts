@@ -53,6 +53,8 @@ export function createEventMasker({
   const newStream = () => ({ masker: redact.stream(), unsaved: "" });
   const streams = { text: newStream(), thinking: newStream() };
   return (event) => {
+    // A message that joins may break the text off. What was held back of it must not begin the next one.
+    if (event.kind === "joined") streams.text.masker.flush();
     if (event.kind === "joined" || event.kind === "join-returned") return event;
     if (event.kind === "delta") {
       const stream = streams[event.channel];

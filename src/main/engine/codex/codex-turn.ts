@@ -91,7 +91,10 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     if (this.#running) void this.#interrupt();
   }
 
-  /** Codex accepts a message at once, but puts it into the thread only after its present step. */
+  /**
+   * Codex accepts a message at once, but puts it into the thread only after its present step. An answer that it is
+   * writing is no step: Codex breaks it off, and never delivers what it had written.
+   */
   async join({ id, text }: JoinRequest): Promise<JoinAnswer> {
     if (this.#startingAnew) await this.#startingAnew;
     if (this.interrupted || this.over) return { ok: false, reason: "no-turn" };

@@ -13,6 +13,7 @@ import { agentsFor, onDisk, openAgents, rowsOf, untilStopped } from "../agents.f
 
 const piece = (text: string): AgentEvent => ({ kind: "delta", channel: "text", text });
 const block = (text: string): AgentEvent => ({ kind: "text", text });
+const joined: AgentEvent = { kind: "joined", id: "added" };
 
 test("words that were shown are saved however the turn is cut off, and a stopped turn says so", async (t) => {
   const app = agentsFor(t);
@@ -166,6 +167,11 @@ test("each word is saved once, and stands where it was said", async (t) => {
       ["error: Again", "text: One"],
     ],
     ["only the first says anything", [piece("On"), again, again], ["text: On", "error: Again"]],
+    [
+      "a message joins, and breaks the words off",
+      [piece("One. Tw"), joined, piece("One. Two."), block("One. Two.")],
+      ["text: One. Tw", "text: One. Two."],
+    ],
     ["it was thinking", [thought], ["thinking: Hm"]],
     ["it had thought", [thought, { kind: "thinking", text: "Hm." }, piece(" \n")], ["thinking: Hm."]],
   ];
@@ -228,6 +234,7 @@ test("no part of a secret is shown or saved, wherever a piece, a block or Stop c
       [],
       ["text: One.", `text: ${MASK} now`],
     ],
+    ["a message that joins", [piece(cut), joined, piece("Noted")], [], ["text: The key is", "text: Noted"]],
     ["it only looked like one", [piece("Yes"), block("Yes"), piece("No")], [], ["text: Yes", "text: No"]],
   ];
   for (const [what, beforeStop, afterStop, rows] of cases)

@@ -1,6 +1,7 @@
 /**
  * An agent's words are shown piece by piece and saved as whole blocks. A turn that is stopped, or whose CLI dies, may
- * never deliver its last block, so the turn's end saves what was shown and no block has covered.
+ * never deliver its last block. Nor does Codex deliver the one that it is writing when the user adds a message. So the
+ * turn's end and a message that joins save what was shown and no block has covered.
  */
 
 import { afterSavedBlock } from "../../../common/rules/chats/streamed-text.ts";
@@ -10,13 +11,7 @@ import type { ChatRows } from "../chat-rows.ts";
 import type { TurnHooks } from "../participant.ts";
 
 /** Events that become a row of their own. The words after one of them are a new passage. */
-const STEPS: ReadonlySet<AgentEvent["kind"]> = new Set([
-  "tool",
-  "agent-start",
-  "approval",
-  "joined",
-  "retry",
-]);
+const STEPS: ReadonlySet<AgentEvent["kind"]> = new Set(["tool", "agent-start", "approval", "retry"]);
 
 export interface Passage {
   kind: EventOf<"delta">["channel"];
@@ -49,6 +44,7 @@ export class StreamedWords implements TurnHooks {
   onEvent(event: AgentEvent): void {
     if (event.kind === "delta") this.#add(event);
     else if (event.kind === "text" || event.kind === "thinking") this.#cover(event);
+    else if (event.kind === "joined") this.#save();
     else if (STEPS.has(event.kind)) this.#open = undefined;
     if (event.kind === "tool" || event.kind === "agent-start")
       for (const passage of this.#passages) passage.isNote = true;
@@ -56,8 +52,12 @@ export class StreamedWords implements TurnHooks {
       for (const passage of this.#passages) passage.isOutdated = !passage.isNote;
   }
 
-  /** A row's `writtenAt` puts it back before the steps that were saved in the meantime. */
   beforeClosingRow({ ok }: TurnResult): void {
+    this.#save({ brokenOff: !ok });
+  }
+
+  /** A row's `writtenAt` puts it back before the steps that were saved in the meantime. */
+  #save({ brokenOff = false } = {}): void {
     for (const { kind, text, writtenAt, isNote } of this.#passages.filter((passage) => passage.text.trim())) {
       const phase = isNote ? "commentary" : "final_answer";
       this.#rows.add({
@@ -65,9 +65,11 @@ export class StreamedWords implements TurnHooks {
         kind,
         text: text.trim(),
         writtenAt,
-        ...(kind === "text" && { phase, ...(!ok && { brokenOff: true }) }),
+        ...(kind === "text" && { phase, ...(brokenOff && { brokenOff }) }),
       });
     }
+    this.#passages = [];
+    this.#open = undefined;
   }
 
   #add({ channel, text }: EventOf<"delta">): void {
