@@ -42,7 +42,7 @@ interface Happenings {
   /** "fast" when fast mode was served. */
   speed: { speed: string };
   "fast-notice": { text: string };
-  /** A `recovered` retry is over already, and only logged. */
+  /** A `recovered` retry is over already, so the user isn't told of it. */
   retry: { message: string; recovered?: true };
   /** `resetsAt` is in Unix seconds, 0 when not given. */
   "rate-limit": { status: "rejected" | "allowed_warning"; message: string; resetsAt: number };

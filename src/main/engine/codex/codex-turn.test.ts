@@ -252,19 +252,19 @@ test("a break in the connection is told of once it has lasted, and again only af
   const loses = (message: string) =>
     cli.print(codex.inTurn("error", { error: { message }, willRetry: true }));
   const answers = () => cli.print(codex.inTurn("item/started", { item: { type: "agentMessage" } }));
-  const told = () => all("retry").map(({ message }) => message);
+  const told = () => all("retry").map(({ message, recovered }) => (recovered ? "over" : message));
   loses("Reconnecting... 1/5");
   await clock.turn(4000);
   answers();
   loses("Reconnecting... 1/5");
   await clock.turn(4000);
   loses("Reconnecting... waiting for network");
-  assert.deepEqual(told(), []);
+  assert.deepEqual(told(), ["over"]);
   await clock.turn(4000);
-  assert.deepEqual(told(), ["Reconnecting... waiting for network"]);
+  assert.deepEqual(told(), ["over", "Reconnecting... waiting for network"]);
   answers();
   loses("Reconnecting... 1/5");
-  assert.equal(told().length, 1);
+  assert.deepEqual(told(), ["over", "Reconnecting... waiting for network", "over"]);
 });
 
 test("a card shows the change that was announced, masked, and a question that no card can take is refused", async () => {

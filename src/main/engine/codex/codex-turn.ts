@@ -241,6 +241,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   }
 
   #itemStarted(item: Fields): void {
+    if (this.#break) this.turn.emit({ kind: "retry", message: this.#break.said, recovered: true });
     this.#break = undefined;
     this.reader.handleRecord({ type: "item.started", item });
   }

@@ -146,6 +146,7 @@ test("each word is saved once, and stands where it was said", async (t) => {
   const tool: AgentEvent = { kind: "tool", name: "Read", detail: "a.ts" };
   const thought: AgentEvent = { kind: "delta", channel: "thinking", text: "Hm" };
   const again: AgentEvent = { kind: "retry", message: "Again" };
+  const recovered: AgentEvent = { kind: "retry", message: "Again", recovered: true };
   const cases: [what: string, events: AgentEvent[], rows: string[]][] = [
     ["the CLI sends the cut block itself", [piece("On"), piece("e"), block("One")], ["text: One"]],
     ["the block holds more than was streamed", [piece("On"), block("One")], ["text: One"]],
@@ -156,16 +157,13 @@ test("each word is saved once, and stands where it was said", async (t) => {
       [piece("One."), tool, piece("Tw")],
       ["text: One.", "tool: a.ts", "text: Tw"],
     ],
-    [
-      "a request is made again",
-      [piece("On"), { kind: "retry", message: "Again", recovered: true }, piece("One."), block("One.")],
-      ["text: One."],
-    ],
+    ["a request is made again", [piece("On"), recovered, piece("One."), block("One.")], ["text: One."]],
     [
       "every request breaks off",
       [piece("On"), again, piece("On"), again, piece("One")],
       ["error: Again", "text: One"],
     ],
+    ["a request is made again at once", [piece("On"), recovered, piece("One")], ["text: One"]],
     ["only the first says anything", [piece("On"), again, again], ["text: On", "error: Again"]],
     [
       "a message joins, and breaks the words off",

@@ -48,8 +48,7 @@ export class StreamedWords implements TurnHooks {
     else if (STEPS.has(event.kind)) this.#open = undefined;
     if (event.kind === "tool" || event.kind === "agent-start")
       for (const passage of this.#passages) passage.isNote = true;
-    if (event.kind === "retry" && !event.recovered)
-      for (const passage of this.#passages) passage.isOutdated = !passage.isNote;
+    if (event.kind === "retry") for (const passage of this.#passages) passage.isOutdated = !passage.isNote;
   }
 
   beforeClosingRow({ ok }: TurnResult): void {
