@@ -207,6 +207,22 @@ test("an added message is read only once it is in the thread, and the rest come 
   assert.deepEqual(cli.signals, ["SIGTERM"]);
 });
 
+test("Codex gets back the words that an added message cuts off, and only these", async () => {
+  const { agent, cli } = await codexEngine().running();
+  const writes = (delta: string) => codex.inTurn("item/agentMessage/delta", { delta });
+  const told = async (id: string) => {
+    const joining = agent.join({ id, text: "The second." });
+    await reply(cli, "turn/steer");
+    await joining;
+    const [{ text }] = sentAs(cli, "turn/steer").at(-1).input;
+    return text.match(/Done|Blue or gr/g);
+  };
+  cli.print(writes("Done."), codex.item({ type: "agentMessage", text: "Done." }), writes("Blue or gr"));
+  assert.deepEqual(await told("first"), ["Blue or gr"]);
+  cli.print(codex.item({ type: "userMessage", clientId: "first" }));
+  assert.equal(await told("next"), null);
+});
+
 test("a turn counts its own requests once, and shows nothing of another turn or thread", async () => {
   const { cli, events, outcome } = await codexEngine().running({ sessionId: "s1" });
   const words = { type: "agentMessage", text: "Not this turn's" };

@@ -34,6 +34,8 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   readonly #asks: TurnAsks;
   /** Messages that were added, and that Codex has not put into the thread yet. */
   readonly #joins = new Set<string>();
+  /** What Codex has written of a message that it hasn't finished. */
+  #halfWritten = "";
   /** File changes by their item, because the request to approve a change names only its item. */
   readonly #changes = new Map<unknown, unknown>();
   readonly #used = codexTokens({});
@@ -93,13 +95,16 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
 
   /**
    * Codex accepts a message at once, but puts it into the thread only after its present step. An answer that it is
-   * writing is no step: Codex breaks it off, and never delivers what it had written.
+   * writing is no step: Codex breaks it off, never delivers what it had written, and forgets it. The user has read
+   * that, and may refer to it, so Codex gets it back.
    */
   async join({ id, text }: JoinRequest): Promise<JoinAnswer> {
     if (this.#startingAnew) await this.#startingAnew;
     if (this.interrupted || this.over) return { ok: false, reason: "no-turn" };
     this.#joins.add(id);
-    const input = [{ type: "text", text }];
+    const cutOff = this.#halfWritten.trim();
+    const lead = cutOff && `This cut off what you were writing, which the user has read:\n\n${cutOff}\n\n`;
+    const input = [{ type: "text", text: lead + text }];
     const steer = { expectedTurnId: this.#turnId, input, clientUserMessageId: id };
     const isNew = this.#completed;
     const answer = await (isNew ? this.#startAnew(text, id) : this.#request("turn/steer", steer));
@@ -183,6 +188,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     // A command of an earlier turn may end only now, and a resumed thread repeats its last figures.
     if (turnId && turnId !== this.#turnId) return;
 
+    if (item.type === "agentMessage" || item.type === "userMessage") this.#halfWritten = "";
     if (method === "item/agentMessage/delta") this.#showWords(textOf(params.delta));
     else if (method === "item/started") this.#itemStarted(item);
     else if (method === "item/completed") this.#itemCompleted(item);
@@ -217,6 +223,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
   }
 
   #showWords(text: string): void {
+    this.#halfWritten += text;
     if (text && !this.turn.stopped) this.turn.emit({ kind: "delta", channel: "text", text });
   }
 
