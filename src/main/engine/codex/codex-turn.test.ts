@@ -214,8 +214,7 @@ test("Codex gets back the words that an added message cuts off, and only these",
     const joining = agent.join({ id, text: "The second." });
     await reply(cli, "turn/steer");
     await joining;
-    const [{ text }] = sentAs(cli, "turn/steer").at(-1).input;
-    return text.match(/Done|Blue or gr/g);
+    return JSON.stringify(sentAs(cli, "turn/steer").at(-1)).match(/Done|Blue or gr/g);
   };
   cli.print(writes("Done."), codex.item({ type: "agentMessage", text: "Done." }), writes("Blue or gr"));
   assert.deepEqual(await told("first"), ["Blue or gr"]);

@@ -7,7 +7,7 @@ import { chatBodyOf, chatRecordOf } from "../model/chats/selection.ts";
 import type { Pane } from "../model/panes.ts";
 import { canJoinLive } from "../model/sending/join-turn.ts";
 import { workOf } from "../model/work/chat-work.ts";
-import { isAnswering, isJobWaiting } from "../model/work/send-state.ts";
+import { isAnswering, isJobWaiting, streamingFor } from "../model/work/send-state.ts";
 import { waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { composerSuggestion, withTabHint } from "./suggestions.ts";
 
@@ -21,7 +21,9 @@ export function syncComposerPlaceholder(pane: Pane): void {
 function whileAnswering(chatId: string): string {
   const chat = chatRecordOf(chatId);
   if (waitingApprovals(chatBodyOf(chatId)).length)
-    return "Answer above, or type here to deny with your words";
+    return streamingFor(chatId)?.hasNewChoice
+      ? "Answer above, or type your next message"
+      : "Answer above, or type here to deny with your words";
   if (isJobWaiting(chatId)) return "A job is running. Send a message any time";
   if (hasLivePlan(chatId)) return "Add a note or correct the agent";
   if (chat && canJoinLive(chat)) return "Add to what the agent is doing";

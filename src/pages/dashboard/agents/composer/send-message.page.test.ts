@@ -353,6 +353,21 @@ test("words begun before the agent asked are no answer to it, and wait as a mess
   await until(() => bridge.calls("chatApproval").length === 1);
 });
 
+test("after another mode was chosen, words typed under a request stop the turn and are the next message", async () => {
+  for (const more of [{}, { reasonReaches: false, denyEnds: true }]) {
+    await openComposer();
+    const turn = await startTurn();
+    await send("then run the tests");
+    turn.save(request(more));
+    bridge.tell(state.activeChatId!, { kind: "asks-user", waiting: true });
+    await send("/planner list the steps");
+    const { request: next, end } = await runningTurn("list the steps");
+    assert.deepEqual([next!.settings!.mode, bridge.calls("chatApproval")], ["planner", []]);
+    end("First the form.");
+    await runningTurn("then run the tests");
+  }
+});
+
 test("when the reason doesn't reach the agent, the words follow as a message", async () => {
   await openComposer();
   (await startTurn()).save(request({ reasonReaches: false }));

@@ -14,6 +14,7 @@ import { resolveMode } from "../model/settings/output-mode.ts";
 import { setMode } from "../model/settings/settings-changes.ts";
 import { state } from "../model/state.ts";
 import { agentStopsItself } from "../model/work/chat-work.ts";
+import { streamingFor } from "../model/work/send-state.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { openModelList } from "./models/open-model-menu.ts";
 import { enterAhead, sendMessage, sends } from "./send-message.ts";
@@ -54,8 +55,12 @@ function takeModeWord(): void {
   editDraft(focusedPane(), { insert: "", range: [0, word.length] });
 }
 
-/** The requests that the words in the box answer: those that waited already when the user began to write. */
+/**
+ * The requests that the words in the box answer: those that waited already when the user began to write. After the
+ * choice of another mode or level there are none: the words are the next message, which follows that choice.
+ */
 function waitingAsWordsBegan(chat: OpenedChat): ApprovalRow[] {
+  if (streamingFor(chat.id)?.hasNewChoice) return [];
   const begunAt = drafts.begunAt.get(chat.id) ?? 0;
   const requests = new Set(waitingApprovals(chat));
   return chat.messages.flatMap((row) =>

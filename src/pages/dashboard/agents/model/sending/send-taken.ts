@@ -3,8 +3,8 @@ import type { ProjectSpace } from "../../../../../common/contract/records/projec
 import { switches } from "../../../../shared/switches.ts";
 import type { ShownChat } from "../chats/selection.ts";
 import { announce } from "../view-events.ts";
-import { enqueue } from "../work/chat-work.ts";
-import { isAnswering, isJobWaiting, isStopping, nextQueued } from "../work/send-state.ts";
+import { enqueue, workOf } from "../work/chat-work.ts";
+import { isAnswering, isJobWaiting, isStopping, nextQueued, streamingFor } from "../work/send-state.ts";
 import type { ComposerMessage } from "../work/unsent.ts";
 import { askAside, canAskAside, isPlainQuestion } from "./ask-aside.ts";
 import { canJoinLive, joinRunning } from "./join-turn.ts";
@@ -25,6 +25,8 @@ export async function sendTaken(
   // The message is sent by itself, after those that wait already or after the turn that is being stopped.
   if (!isAnswering(chat.id) || isStopping(chat.id)) return;
   if (isJobWaiting(chat.id)) await sendPastJob(chat.id, message);
+  // The turn stands still at a card, and doesn't follow what the user has chosen for this message.
+  else if (streamingFor(chat.id)?.hasNewChoice && workOf(chat.id).asksUser) await steerTo(chat.id, message);
   else if (canJoinLive(chat))
     await (canAskAside(message) && isPlainQuestion(message) ? askAside : joinRunning)(space, chat, message);
   else if (switches.agentSendNow) await steerTo(chat.id, message);

@@ -16,7 +16,7 @@ import { answerWithin } from "../late-answers.ts";
 import { flashNote } from "../notes.ts";
 import { redraw } from "../redraw.ts";
 import { workOf } from "../work/chat-work.ts";
-import { isAnswering } from "../work/send-state.ts";
+import { streamingFor } from "../work/send-state.ts";
 import { currentApprovalLevel, pickedModel } from "./composer-settings.ts";
 import { redrawLimitOffers } from "./logins.ts";
 import { currentMode } from "./output-mode.ts";
@@ -62,7 +62,9 @@ export async function setApprovalLevel(approvalLevel: ApprovalLevel): Promise<vo
 /** What the chat's agent works on keeps the level and mode that it began with, so a new choice doesn't show yet. */
 export function sayFromWhenOn(chat: NonNullable<ShownChat>, choice: string): void {
   const goesOn = workOf(chat.id).background.length > 0;
-  if (!isAnswering(chat.id) && !goesOn) return;
+  const live = streamingFor(chat.id);
+  if (live) live.hasNewChoice = true;
+  else if (!goesOn) return;
   const agent = nameOf(composerCli(chat));
   flashNote(`From your next message, ${agent} ${choice}.${goesOn ? " Its background work goes on." : ""}`);
 }

@@ -28,6 +28,8 @@ export interface LiveTurn extends StreamedText {
   fade?: StreamFade;
   /** The agent itself has given a sign of life. */
   hasAgent?: boolean;
+  /** The user has chosen another mode or approval level since the turn began. It counts from their next message. */
+  hasNewChoice?: boolean;
   /** The user was told that the agent has been quiet for long. */
   saidQuiet?: boolean;
 }
