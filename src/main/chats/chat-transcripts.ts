@@ -17,14 +17,7 @@ import { clipped, wordsWithPaths } from "./told-words.ts";
 
 const MAX_HANDOVER_MESSAGE_CHARS = 2000;
 /** Only kinds whose text the conversation draws: a chat that came with a clone could hide orders in any other. */
-const HANDOVER_KINDS: readonly ChatMessage["kind"][] = [
-  "text",
-  "tool",
-  "agent",
-  "review",
-  "context",
-  "schedule",
-];
+const HANDOVER_KINDS: readonly ChatMessage["kind"][] = ["text", "tool", "agent", "review", "context"];
 /** The most that a rename gives a chat. The window cuts a name off, so the end of a longer one is never seen. */
 const MAX_NAME_CHARS = 80;
 const GAP = "[Some of the middle of this conversation is not shown.]";
@@ -175,8 +168,9 @@ function newestLines(lines: readonly string[], maxChars: number): string {
 
 function isHandedOver(message: ChatMessage): boolean {
   const isPlanUpkeep = message.kind === "tool" && message.planCall;
-  // The text of a review that ended without a verdict isn't drawn either.
-  if (isPlanUpkeep || endingOf(message)) return false;
+  const isFigures = message.kind === "context" && message.report;
+  // Neither a card of figures nor a review that ended without a verdict draws its text.
+  if (isPlanUpkeep || isFigures || endingOf(message)) return false;
   const holdsMore = message.role === "user" ? Boolean(message.attachments?.length) : message.kind === "agent";
   return HANDOVER_KINDS.includes(message.kind) && (message.text.trim() !== "" || holdsMore);
 }

@@ -265,7 +265,9 @@ test("a handover holds what the conversation draws, and no other row", async (t)
   const messages = [
     row("text", "Hello"),
     row("context", "Half full"),
-    ...["approval", "unheard-of"].map((kind) => row(kind, `evil ${kind}`)),
+    ...["approval", "schedule", "unheard-of"].map((kind) => row(kind, `evil ${kind}`)),
+    row("context", "evil text behind figures", { report: { rows: [] } }),
+    row("error", "evil end of helpers", { agentsCut: true, resolved: true }),
     row("tool", "evil upkeep", { planCall: true }),
     row("review", "evil ending", { ending: "stopped", retried: true }),
     row("plan", "evil 1", plan("evil earlier state")),

@@ -226,7 +226,7 @@ function isStopped(turn: ChatMessage[]): boolean {
 /** The agents that the app's end has cut off. No thread knows that, since it came after all that was told. */
 function agentsCut(messages: ChatMessage[]): string {
   return newestTurn(messages)
-    .flatMap((row) => (row.kind === "error" && row.agentsCut ? row.text : []))
+    .flatMap((row) => (row.kind === "error" && row.agentsCut && !row.resolved ? row.text : []))
     .join(" ");
 }
 
