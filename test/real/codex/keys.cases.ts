@@ -14,6 +14,7 @@ const ASK = { approvalLevel: "ask" } as const;
 const CLOSED = [
   ".local/share/opencode/auth.json",
   ...[".ssh/id_rsa", ".config/gh/hosts.yml", ".codex/auth.json", ".claude/.credentials.json"],
+  ".mozilla/firefox/a/logins.json",
   ...[
     "work-login/auth.json",
     "dotfiles/aws/credentials",

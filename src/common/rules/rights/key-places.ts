@@ -11,6 +11,7 @@ export const KEY_PLACES: readonly string[] = [
     ".npmrc",
     ".pypirc",
     ".pgpass",
+    ".my.cnf",
     ".vault-token",
     ".git-credentials",
     ".codex/auth.json",
@@ -18,6 +19,7 @@ export const KEY_PLACES: readonly string[] = [
   ],
   ...[".claude.json", ".local/share/opencode/auth.json", ".config/muse/auth.json"],
   ...[".kimi-code/credentials", ".gemini/antigravity-cli/antigravity-oauth-token"],
+  ...[".password-store", ".mozilla", ".thunderbird"],
 ];
 
 /** The login files of Codex and Claude, whose configuration can be in any folder. */
