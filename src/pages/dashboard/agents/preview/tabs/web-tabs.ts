@@ -6,7 +6,11 @@ import type {
   PageCommand,
   TabWindowChange,
 } from "../../../../../common/contract/records/preview.ts";
-import { movedAddress, normalizeBrowserAddress } from "../../../../../common/rules/preview/address.ts";
+import {
+  decoded,
+  movedAddress,
+  normalizeBrowserAddress,
+} from "../../../../../common/rules/preview/address.ts";
 import { baseName } from "../../../../../common/rules/preview/file-kinds.ts";
 import { LEGACY_PARTITION } from "../../../../../common/rules/projects/agent-place.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
@@ -24,10 +28,7 @@ export function newTabId(type: string): string {
 }
 
 export function browserTab(url: string): PreviewTab {
-  const address = URL.parse(url);
-  const name =
-    address?.protocol === "file:" ? baseName(decodeURIComponent(address.pathname)) : address?.hostname;
-  return { id: newTabId("browser"), type: "browser", label: name || "Browser", url, loading: true };
+  return { id: newTabId("browser"), type: "browser", label: placeIn(url), url, loading: true };
 }
 
 export function newBrowser(): PreviewTab {
@@ -95,7 +96,9 @@ export function onNativeState({ id, url, title, serverFolder, error, ...flags }:
   if (!tab) return;
   // News of the page that is being left must not replace the address that is still to be loaded.
   if (url && tab.type === "browser" && !tab.navigate) tab.url = url;
-  if (tab.type === "browser") tab.label = labelFrom(title) || tab.label;
+  // Only once a page has loaded is it known to have no title.
+  const isUntitled = url && flags.loading === false;
+  if (tab.type === "browser") tab.label = labelFrom(title) || (isUntitled ? placeIn(url) : tab.label);
   tab.serverFolder = serverFolder ?? tab.serverFolder;
   for (const flag of ["loading", "canGoBack", "canGoForward"] as const) tab[flag] = flags[flag] ?? tab[flag];
   // A new load, whoever began it, puts an earlier failure behind.
@@ -153,6 +156,16 @@ async function askWindow(tab: PreviewTab, call: Promise<{ ok: boolean }>): Promi
   if ((await answerOf(call)).ok) return;
   tab.detached = false;
   redrawPreview();
+}
+
+/** The site of an address, or the name of its file. */
+function placeIn(url: string): string {
+  const address = URL.parse(url);
+  const name =
+    address?.protocol === "file:"
+      ? baseName(decoded(address.pathname) ?? address.pathname)
+      : address?.hostname;
+  return name || "Browser";
 }
 
 function labelFrom(title = ""): string {

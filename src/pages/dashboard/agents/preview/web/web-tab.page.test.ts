@@ -111,6 +111,20 @@ test("typing outlasts a new title but not a new address, and a new load puts a f
   assert.ok(isSeen("agentPreviewNative"));
 });
 
+test("once a page without a title has loaded, its tab no longer has the last page's", async () => {
+  await openShop();
+  const [id] = await openPages("a");
+  const url = "http://localhost:3000/stock.json";
+  for (const [news, label] of [
+    [{ title: "The shop", loading: false }, "[The shop]"],
+    [{ title: "", loading: true }, "[The shop]"],
+    [{ title: "", loading: false }, "[localhost]"],
+  ] as const) {
+    await push("onPreviewNativeState", { id, url, ...news });
+    assert.equal(strip(), label);
+  }
+});
+
 test("a page that has changed, and keeps what was filled in, is loaded again by a button", async () => {
   await openShop();
   const [id] = await openPages("a");
