@@ -161,10 +161,12 @@ test("a correction outlasts a redraw and a failed rewind, and then replaces its 
   all('[aria-label="Edit and send again"]')[0]!.click();
   assert.match(toastText(), /secret in this message was masked/);
 
-  await person.click(all(".agent-question")[1]!, { count: 2 });
+  const { x, y } = all(".agent-question")[1]!.getBoundingClientRect();
+  await person.click({ x: x + 5, y: y + 10 }, { count: 2 });
   await person.type(" never");
   await person.press("Escape");
   assert.deepEqual([editBox(), texts(".agent-question")[1]], [undefined, "Fix it"]);
+  assert.deepEqual(bridge.calls("copyText"), [], "no word is copied over what the user may want to paste");
 
   all('[aria-label="Edit and send again"]')[1]!.click();
   await assertAccessible("a correction");

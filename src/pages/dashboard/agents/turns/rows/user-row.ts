@@ -5,6 +5,7 @@ import { type IconName, iconElement } from "../../../../design/icons.ts";
 import { clockTime } from "../../../../shared/formats.ts";
 import { runLine } from "../../../schedules/run-line.ts";
 import { TURN_ID_PREFIX } from "../../model/frame.ts";
+import { isAnswering } from "../../model/work/send-state.ts";
 import { bubbleOrEditor, startMessageEdit } from "../replies/message-edit.ts";
 import { attachmentTile } from "./attachment-tile.ts";
 import { questionText } from "./long-question.ts";
@@ -23,9 +24,14 @@ export function userRow(message: UserMessage, chat: OpenedChat): HTMLElement {
       h("div", { class: "agent-tiles" }, ...attachments.map((file) => attachmentTile(file))),
     ...(text ? questionText(text, `${chat.id}:${id}`) : []),
   );
-  bubble.addEventListener("dblclick", ({ target }) => {
-    const onControl = (target as Element).closest("button, .agent-tiles");
-    if (!message.joined && !onControl && !chat.isForeign) startMessageEdit(message, chat.id, bubble);
+  const opensEditor = ({ target }: Event) =>
+    !message.joined && !chat.isForeign && !(target as Element).closest("button, .agent-tiles");
+  bubble.addEventListener("dblclick", (event) => {
+    if (opensEditor(event)) startMessageEdit(message, chat.id, bubble);
+  });
+  // The second press would select a word, and "Copy on select" would copy it. While the agent works, no editor opens.
+  bubble.addEventListener("mousedown", (event) => {
+    if (event.detail === 2 && opensEditor(event) && !isAnswering(chat.id)) event.preventDefault();
   });
   return h(
     "div",
