@@ -112,6 +112,20 @@ test("the orb can be laid over a preview, and is seen and pressed there, also wh
   await person.resize(1000, 700);
 });
 
+test("over an expanded preview the orb lies at the right edge, not in the middle of the page", async () => {
+  await person.resize(1440, 700);
+  const { ball } = await openOrb();
+  (await previewColumn()).openCustom({ id: "demo", label: "Demo", render: () => h("p", {}, "A page") });
+  const gap = () => window.innerWidth - ball.getBoundingClientRect().right;
+  await until(() => gap() > 400, "the orb in the chat");
+  await person.click(document.querySelector("#agentPreviewPane .agent-column-room")!, { count: 2 });
+  await until(() => gap() < 40, "the orb at the window's right edge");
+  await picture("wren-over-expanded-preview");
+  await person.press("Escape");
+  await until(() => gap() > 400, "the orb in the chat again");
+  await person.resize(1000, 700);
+});
+
 test("the orb follows the message boxes when a pane of the split view closes", async () => {
   await person.resize(900, 800);
   const { ball } = await openOrb(() => openTabs("ab"));

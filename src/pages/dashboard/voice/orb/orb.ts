@@ -128,7 +128,8 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
       });
     const { phase } = read();
     return {
-      width: pane.offsetWidth,
+      // An expanded preview covers the pane and reaches further to the right.
+      width: column && !column.hidden && !isBeside ? previewLeft + column.offsetWidth : pane.offsetWidth,
       height: pane.offsetHeight,
       top: (place.querySelector<HTMLElement>("#agentSplit")?.offsetTop ?? 0) - pane.offsetTop,
       preview:
@@ -220,6 +221,7 @@ export function createOrb(place: HTMLElement, read: () => OrbState, actions: Orb
   const sizes = new ResizeObserver(putInPlace);
   function followSizes(): void {
     sizes.disconnect();
+    sizes.observe(place.querySelector("#agentRightCol")!);
     // Everything in a pane is observed, since a line that comes under a message box moves the box without
     // changing its size.
     for (const element of [pane, ...pane.querySelectorAll(`.agent-pane, .agent-pane > *, ${TOOLS}`)])
