@@ -1,6 +1,6 @@
 /**
- * The small windows beside the main one. A row's name is its page's kind and its folder under `pages/`. The page has
- * the bridge objects that name this kind among their pages.
+ * The small windows beside the main one. A row's name is its page's kind and its folder under
+ * `pages/small-windows/`. The page has the bridge objects that name this kind among their pages.
  */
 
 export interface SmallWindowRow {

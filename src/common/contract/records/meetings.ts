@@ -1,6 +1,6 @@
 /** Recorded meetings, as the backend program answers them. Older recordings lack some of the fields. */
 
-/** One row of the list. A status besides these three is a finished meeting. */
+/** One row of the list. A status that isn't known is a finished meeting's. */
 export interface MeetingRow {
   id: string;
   title: string;

@@ -1,4 +1,4 @@
-/** The system's Trash, from which the user can bring a folder back. Nothing here ever erases or copies. */
+/** The system's Trash, from which the user can bring a folder back. Nothing here copies, or erases unasked. */
 import { lstat, mkdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { Services } from "../host.ts";

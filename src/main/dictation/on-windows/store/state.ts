@@ -28,7 +28,7 @@ export interface StoreState {
   nextId: { dictation: number; dictionary: number; expansion: number };
   settings: Record<string, string>;
   globalDictionary: GlobalEntry[];
-  /** These three by ascending id, so the newest is last. */
+  /** Like the dictionary and the expansions by ascending id, so the newest is last. */
   dictations: StoredDictation[];
   /** What the dictations that have left the history added to the statistics. */
   archive: { total: Totals; utc: DayMap; local: DayMap };

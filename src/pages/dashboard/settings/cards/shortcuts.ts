@@ -1,4 +1,4 @@
-/** The list of the app's keys. Only two can be changed, and that is done under Dictation. */
+/** A list of the app's keys. Two of these can be changed, and that is done under Dictation. */
 import { h } from "../../../design/elements.ts";
 import { dictationKeyName } from "../../../shared/dictation/dictation-key.ts";
 import { here, isLinux } from "../../../shared/platform-words.ts";

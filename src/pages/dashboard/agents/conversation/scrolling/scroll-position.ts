@@ -1,4 +1,4 @@
-/** Every move of a conversation's view that is not the reader's own goes through here. */
+/** Tells where a conversation's view is, and moves it. */
 import { reducedMotion } from "../../../../design/motion.ts";
 import type { PaneView } from "../pane-view.ts";
 

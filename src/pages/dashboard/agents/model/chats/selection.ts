@@ -1,4 +1,7 @@
-/** What is on screen: one project, at most one of its rows, and one chat. Nothing here asks for a drawing. */
+/**
+ * What is on screen: one project, at most one of its rows, and one chat. Code that changes it asks for the drawing of
+ * all but the composer.
+ */
 import type { OpenedChat } from "../../../../../common/contract/records/chat.ts";
 import type { ProjectSpace, WorktreeRow } from "../../../../../common/contract/records/project.ts";
 import { menu } from "../../../../design/menu.ts";
@@ -66,7 +69,7 @@ export function setActiveChatId(chatId: string | null): void {
   if (chatId) noteChatViewed(chatId);
 }
 
-/** The only way the project on screen changes: without a chat, the message box goes on to that project's draft. */
+/** Changes the project on screen. Without a chat, the message box goes on to that project's draft. */
 export function setActivePlace(spaceId: string | null, rowId: string | null): void {
   const pane = focusedPane();
   const changesDraft = !pane.chatId && spaceId !== state.activeSpaceId;
