@@ -41,7 +41,7 @@ export {
   unlinkedPath,
   unlinkedStateFolder,
 } from "./state-folder.ts";
-export { listWorktrees, WORKTREE_DIR_NAME } from "./worktrees/git-worktrees.ts";
+export { listWorktrees } from "./worktrees/git-worktrees.ts";
 export { getWorktreeStatus, PATHSPEC } from "./worktrees/working-tree.ts";
 export { planWorktreeRepair } from "./worktrees/worktree-links.ts";
 export { planBranchRelease } from "./worktrees/worktree-records.ts";
