@@ -345,11 +345,12 @@ export function takeUpQueue(chatId: string, { goesOn }: { goesOn: boolean }): vo
   if (left.length > 0) saveUnsent();
 }
 
-/** The messages that wait for one agent go to another. Each keeps its mode. */
+/** The messages that wait for one agent go to another. Each keeps its mode and approval level. */
 export function redirectQueue(chatId: string, from: AgentCli, settings: Partial<ComposerSettings>): void {
   for (const message of workOf(chatId).queue) {
-    const { coderChoiceId, mode } = message.settings;
-    if (cliOf(coderChoiceId ?? "") === from) message.settings = { ...settings, ...(mode && { mode }) };
+    const { coderChoiceId, mode, approvalLevel } = message.settings;
+    if (cliOf(coderChoiceId ?? "") === from)
+      message.settings = { ...settings, ...(mode && { mode }), ...(approvalLevel && { approvalLevel }) };
   }
   saveUnsent();
 }

@@ -160,7 +160,8 @@ test("the buttons go once anything follows, and the app's own report is never se
 
 test("Continue sends the failed message to the other agent, once, and what waits behind it follows", async () => {
   const chatId = await openWith([user("Go"), closing(), limit({ transient: true })]);
-  enqueue(chatId, plainMessage("Then the tests", composerSettings()));
+  const careful = { mode: "planner", approvalLevel: "ask" } as const;
+  enqueue(chatId, plainMessage("Then the tests", { ...composerSettings(), ...careful }));
   allowRewind();
   const letThrough = bridge.hold("chatRewind");
   const [again, other] = buttons();
@@ -174,7 +175,8 @@ test("Continue sends the failed message to the other agent, once, and what waits
   );
   bridge.turns.get(chatId)?.end("Done.");
   await until(() => bridge.turns.get(chatId)?.request?.text === "Then the tests");
-  assert.equal(bridge.turns.get(chatId)?.request?.settings?.coderChoiceId, "codex:gpt");
+  const { coderChoiceId, mode, approvalLevel } = bridge.turns.get(chatId)!.request!.settings!;
+  assert.deepEqual([coderChoiceId, { mode, approvalLevel }], ["codex:gpt", careful]);
   bridge.turns.get(chatId)?.end("Done.");
 });
 
