@@ -66,7 +66,9 @@ export function sayFromWhenOn(chat: NonNullable<ShownChat>, choice: string): voi
   if (live) live.hasNewChoice = true;
   else if (!goesOn) return;
   const agent = nameOf(composerCli(chat));
-  flashNote(`From your next message, ${agent} ${choice}.${goesOn ? " Its background work goes on." : ""}`);
+  flashNote(
+    `From your next message, ${agent} ${choice}.${goesOn ? " Its background work goes on as it began." : ""}`,
+  );
 }
 
 async function savedLevel(address: ChatAddress): Promise<ApprovalLevel | undefined> {

@@ -231,7 +231,10 @@ test("a level or mode that is chosen while the agent works says when it begins t
   await openComposer();
   bridge.tell("a", { kind: "background-wait", items: [{ name: "Scout", shell: false, startedAt: 1 }] });
   setMode("planner");
-  assert.equal(toastText(), "From your next message, Claude is in Planner. Its background work goes on.");
+  assert.equal(
+    toastText(),
+    "From your next message, Claude is in Planner. Its background work goes on as it began.",
+  );
 });
 
 test("an approval level can be chosen before the first list of models says which agent there is", async () => {
