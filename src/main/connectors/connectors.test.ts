@@ -13,10 +13,15 @@ import { given, onDisk } from "../turns/agents.fixture.ts";
 import type { Turn } from "../turns/index.ts";
 import { connectorBase } from "./cloud-apps.ts";
 import { openConnectors } from "./connectors.fixture.ts";
+import type { Connectors } from "./index.ts";
 import { openNotesServer } from "./servers/notes-server.fixture.ts";
 
 const LIMITS = { timeoutMs: 30_000, maxAnswerChars: 100_000 };
 const POSIX = { skip: process.platform === "win32" };
+
+/** An app's account once it is found to have expired. Without the cloud's answer within two seconds it stays as it was. */
+const expired = (connectors: Connectors, id: string) =>
+  until(async () => (await connectors.accountsFor([id])).find(({ status }) => status === "expired"));
 
 test("an agent reads a mailbox through the command, and only while its own turn runs", POSIX, async (t) => {
   const stage = openStage();
@@ -224,7 +229,7 @@ test("a sign-in that ends while the disk is full is found to have ended once the
   service.apps.expire("ada@mail.example");
   assert.deepEqual(await connectors.upcomingMeetings(), { meetings: [] });
   rmSync(inTheWay, { recursive: true });
-  assert.equal((await connectors.accountsFor([calendar.id]))[0]!.status, "expired");
+  await expired(connectors, calendar.id);
 });
 
 test("after a restart, a server is told to end the access that was renewed last", async (t) => {
@@ -336,9 +341,11 @@ test("an app's account that has expired is told by name, and comes back as the s
   const { id: connectionId } = await connect();
   assert.equal((await connect()).id, connectionId, "connecting it again makes no second one");
   service.apps.expire("ada@mail.example");
-  assert.deepEqual(await connectors.accountsFor([connectionId]), [
-    { id: connectionId, name: "Mail (stand-in) (ada@mail.example)", status: "expired" },
-  ]);
+  assert.deepEqual(await expired(connectors, connectionId), {
+    id: connectionId,
+    name: "Mail (stand-in) (ada@mail.example)",
+    status: "expired",
+  });
 
   const { visit } = browser;
   browser.visit = async (url) => void (await fetch(`${url}&email=eve@mail.example&answer=allow`));
