@@ -50,7 +50,7 @@ if (files.length <= cores) process.env.TAMSEL_PATIENCE_MS ??= `${FEW_FILES_PATIE
 // These modules read the variables above as they load.
 const { build } = await import("./build.ts");
 const { openPageRunner } = await import("../test/page-runner.ts");
-const { LONGEST_TEST_MS } = await import("../test/patience.ts");
+const { LONGEST_TEST_MS, PATIENCE_MS } = await import("../test/patience.ts");
 
 const checked = words.length > 0 || check();
 // Most tests need no bundle, so they run even when the bundler fails.
@@ -171,7 +171,12 @@ async function runInNode(file: string): Promise<void> {
     cwd: root,
     env: isJourney(file) ? { ...process.env, ...ANOTHER_LANGUAGE } : process.env,
     timeout: LONGEST_TEST_MS,
-    execArgv: ["--import", pathToFileURL(join(root, "test", "preload.mjs")).href],
+    execArgv: [
+      "--import",
+      pathToFileURL(join(root, "test", "preload.mjs")).href,
+      // After 250 ms, Node would give up the first address of "localhost". Without IPv6 there is no second one.
+      `--network-family-autoselection-attempt-timeout=${PATIENCE_MS}`,
+    ],
   });
   const names: string[] = [];
   for await (const { type, data } of events) {
