@@ -264,6 +264,8 @@ test("no site gets a key from an agent below full access, not even by a link in 
   assert.equal((await give(photo)).ok, true);
   browser.asking.delete(CHAT);
   assert.equal((await give(key)).ok, true);
+  // What a page says may arrive late, and the next test begins with a page that has said nothing.
+  await hears("a.png", "id_rsa");
 });
 
 test("a step that would do nothing fails and says what works", async () => {
