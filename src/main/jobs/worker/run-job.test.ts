@@ -68,9 +68,11 @@ test("a command ends with its worker, whoever killed that", POSIX, async (t) => 
   const { root, start, pidIn } = workshop(t);
   start("echo $$ > pid; sleep 600; true");
   const command = await pidIn("pid");
+  // The guard starts a moment after the command, and so before the worker's second heartbeat from now.
+  const heartbeats = new Set<number>();
   const workerPid = await until(() => {
-    const { workerPid = 0, startedAt = 0, heartbeatAt = 0 } = readJob(root, "work");
-    return heartbeatAt - startedAt > 2000 ? workerPid : 0;
+    const { workerPid = 0, heartbeatAt = 0 } = readJob(root, "work");
+    return heartbeats.add(heartbeatAt).size > 2 ? workerPid : 0;
   });
   process.kill(workerPid, "SIGKILL");
   await until(() => !isRunning(command), "the command's end");
