@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { BackendRequester } from "../backend/index.ts";
+import type { Clock } from "../base/clock.ts";
 import { writeWhole } from "../base/files/whole-file.ts";
 import { agentToolsDir, toolScript } from "../base/tool-scripts.ts";
 import { createTools } from "../tools/index.ts";
@@ -23,7 +24,9 @@ export function addMemory(app: OpenAgents, request = NO_BACKEND) {
       join(import.meta.dirname, "commands", `${name}.tool.ts`),
       toolScript(agentToolsDir(resourcesPath), name),
     );
-  const memory = createMemory(host, { ...app, backend: { backendRequest: request } });
+  // A message goes without memory when that takes too long, as it may on a busy computer.
+  const clock: Clock = { ...host.clock, after: () => () => {} };
+  const memory = createMemory({ ...host, clock }, { ...app, backend: { backendRequest: request } });
   const tools = createTools(host, { commands: [memory.command] });
   memory.operations?.(app.registry);
   const participants = [tools.participant, memory.participant, ...Object.values(app.turns.participants)];
