@@ -71,7 +71,8 @@ async function openShell(t: TestContext, mode = "build") {
     },
     /** Each call of the system's opener: how many words, BROWSER, the words. */
     async opened() {
-      await until(() => existsSync(log));
+      // Nobody waits for the opener that `tamsel-open` starts.
+      await until(() => readFileSync(log, "utf8").endsWith("\n"));
       const lines = readFileSync(log, "utf8").trim().split("\n");
       rmSync(log);
       return lines;
