@@ -71,10 +71,17 @@ async function openVideo(t: TestContext, folder: string) {
     site.close();
   });
   await view.load(site.url("/watch?v=first"));
-  const tools = await view.openDevTools();
-  await tools.send("Accessibility.enable");
+  let opened: WebViewDevTools | undefined;
+  /** A page that is too busy to be sent elsewhere is replaced, and the next one has tools of its own. */
+  async function tools(): Promise<WebViewDevTools> {
+    if (opened?.isOpen()) return opened;
+    opened = await view.openDevTools();
+    await opened.send("Accessibility.enable");
+    return opened;
+  }
   const run = async (expression: string) => {
-    const ran = await tools.send("Runtime.evaluate", { expression, userGesture: true, returnByValue: true });
+    const asked = { expression, userGesture: true, returnByValue: true };
+    const ran = await (await tools()).send("Runtime.evaluate", asked);
     return fieldsOf(fieldsOf(ran).result).value;
   };
   await until(() => run("document.readyState === 'complete'"), "the page");
@@ -82,9 +89,9 @@ async function openVideo(t: TestContext, folder: string) {
 }
 
 /** Finds the overlay's elements as a screen reader does, since the page's own scripts don't see into it. */
-function handsOn(tools: WebViewDevTools) {
+function handsOn(tools: () => Promise<WebViewDevTools>) {
   async function nodes() {
-    const { nodes } = fieldsOf(await tools.send("Accessibility.getFullAXTree"));
+    const { nodes } = fieldsOf(await (await tools()).send("Accessibility.getFullAXTree"));
     return recordsOf(nodes).map((node) => ({
       role: fieldsOf(node.role).value,
       name: String(fieldsOf(node.name).value ?? ""),
@@ -98,15 +105,16 @@ function handsOn(tools: WebViewDevTools) {
     find,
     async click(name: string) {
       const { id } = await until(() => find("button", name), `button "${name}"`);
-      const { quads } = fieldsOf(await tools.send("DOM.getContentQuads", { backendNodeId: id }));
+      const { send } = await tools();
+      const { quads } = fieldsOf(await send("DOM.getContentQuads", { backendNodeId: id }));
       const [x, y, , , right, bottom] = (quads as number[][])[0]!;
       const at = { x: (x! + right!) / 2, y: (y! + bottom!) / 2, button: "left", clickCount: 1 };
       for (const type of ["mousePressed", "mouseReleased"])
-        await tools.send("Input.dispatchMouseEvent", { type, ...at });
+        await send("Input.dispatchMouseEvent", { type, ...at });
     },
     async picture(name: string) {
       const folder = process.env.TAMSEL_PICTURES;
-      if (folder) writeFileSync(join(folder, `${name}.jpg`), await tools.capture(), "base64");
+      if (folder) writeFileSync(join(folder, `${name}.jpg`), await (await tools()).capture(), "base64");
     },
   };
 }
