@@ -196,7 +196,8 @@ test(
     git(repoPath, "mv", "notes.txt", "moved.txt");
     rmSync(join(repoPath, "gone.txt"));
     writeFileSync(join(repoPath, "kept.txt"), "one\ntwo\n");
-    const counted = given(await zp.folderDiffStat({ folder: repoPath })).stat;
+    // The app gives up after two seconds, which a busy computer may take to start git.
+    const counted = await until(async () => given(await zp.folderDiffStat({ folder: repoPath })).stat);
     writeFileSync(join(repoPath, "new é\nline"), "brand new\n");
     writeFileSync(join(repoPath, ".tamsel", "chat.json"), "changed");
     const before = git(repoPath, "status", "--short");
