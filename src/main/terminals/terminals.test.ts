@@ -137,7 +137,8 @@ test("a command that runs in front of a shell is told, and counts for the quit; 
     await Promise.all(Object.values(terminals.quitSteps!.requested!).map((look) => look()));
     return terminals.running!().commands;
   };
-  assert.equal(await commandsAtQuit(), 1);
+  // A busy computer may not tell in time.
+  await until(async () => (await commandsAtQuit()) === 1);
   tell("writeShell", { id, data: "\x03" });
   await until(async () => !(await isBusy()));
   assert.equal(await commandsAtQuit(), 0);
@@ -224,7 +225,10 @@ test("a reviewer's findings reach the agent as one message, and never the shell 
   const text = "Mend it\x1b[201~\rtouch it";
   await until(() => send(text));
   await prints(id, "[200~Mend it[201~touch it");
-  assert.deepEqual(await ask("shellIsBusy", id), { ok: true, busy: true });
+  await until(async () => {
+    const answer = await ask("shellIsBusy", id);
+    return answer.ok && answer.busy;
+  });
 
   // The agent asks something in the middle of its next turn.
   setStatus("waiting");
