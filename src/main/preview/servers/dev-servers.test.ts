@@ -278,8 +278,10 @@ test("a port that is only named opens when it has a page, and an API's gives way
     await servers.start(project("app", script), "launch:web");
     const child = await childIn(servers.running()[0]!.cwd);
     const hasSaid = (words: string) => servers.running()[0]!.log().includes(words);
+    // A busy server takes a while to answer, and must not have had all its time by then.
+    const end = clock.now() + 20_000;
     await until(async () => {
-      await clock.turn(400);
+      if (clock.now() < end) await clock.turn(400);
       return hasSaid("asked");
     });
     if (path === "/page") {
@@ -295,6 +297,8 @@ test("a port that is named before the server listens there isn't taken for an AP
   const port = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);
   const script = `console.log("Server running on port ${port}"); ${IDLES}`;
   await servers.start(project("app", script), "launch:web");
+  // The clock must not run out before a busy computer has started the server.
+  await until(() => servers.running()[0]!.log());
   const end = clock.now() + 20_000;
   await until(async () => {
     if (clock.now() < end) await clock.turn(400);
