@@ -363,12 +363,15 @@ test("the guard ends the servers of an app that is killed", async (t) => {
   const { home, stateFile } = setUp(t);
   const script = `
     import { execFileSync, spawn } from "node:child_process";
+    import { writeFileSync } from "node:fs";
     import { createGroups } from ${JSON.stringify(import.meta.resolve("./groups.ts"))};
     const server = spawn(process.execPath, ["-e", ${JSON.stringify(STUBBORN)}], { detached: true, stdio: "ignore" });
-    createGroups({ stateFile: ${JSON.stringify(stateFile)} }).add(server, { folder: "", name: "" });`;
+    createGroups({ stateFile: ${JSON.stringify(stateFile)} }).add(server, { folder: "", name: "" });
+    // The guard starts by a timer too, an earlier one.
+    setTimeout(() => writeFileSync("guarded", ""), 50);`;
   const app = spawn(process.execPath, ["--input-type=module", "-e", script], { cwd: home, stdio: "ignore" });
   const child = await childIn(home);
-  await until(() => existsSync(stateFile));
+  await until(() => existsSync(join(home, "guarded")));
   app.kill("SIGKILL");
   await until(() => !isRunning(child), "the end of the server's child");
 });
