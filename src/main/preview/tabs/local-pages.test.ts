@@ -1,8 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
-import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import { createServer } from "node:http";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
@@ -12,6 +11,7 @@ import { scratchFolder } from "../../../../test/folders.ts";
 import { until } from "../../../../test/until.ts";
 import { neighboursServer, skip } from "../../../platform/neighbour.fixture.ts";
 import type { WebView } from "../../../platform/web-view.ts";
+import { freePortNear, isPortFree } from "../servers/ports.ts";
 import { createLocalPages } from "./local-pages.ts";
 import type { Tab } from "./tab.ts";
 
@@ -86,15 +86,8 @@ test("a page without a server follows what lies beside it", async (t) => {
 
 test("a page whose server was down is loaded once that is up, and asked for by nothing else", async (t) => {
   let requests = 0;
-  const listen = async (port = 0): Promise<Server> => {
-    const server = createServer(() => requests++).listen(port, "127.0.0.1");
-    await once(server, "listening");
-    t.after(() => server.close());
-    return server;
-  };
-  const first = await listen();
-  const { port } = first.address() as AddressInfo;
-  first.close();
+  // The system might give a port of its own choice to another program meanwhile.
+  const port = await freePortNear(12_000 + (process.pid % 8000), isPortFree);
   const page = pageAt(t, `http://localhost:${port}/`, "");
   const asks = async () => {
     await page.clock.turn(10_000);
@@ -105,7 +98,9 @@ test("a page whose server was down is loaded once that is up, and asked for by n
   for (let time = 0; time < 3; time++) await asks();
   assert.equal(page.reloads, 0);
 
-  await listen(port);
+  const server = createServer(() => requests++).listen(port, "127.0.0.1");
+  t.after(() => server.close());
+  await once(server, "listening");
   await until(async () => {
     await asks();
     return page.reloads > 0;
