@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git as gitIn, made, repository } from "../../../../test/git.ts";
+import { until } from "../../../../test/until.ts";
 import { onlyLooks } from "../../../common/rules/rights/looking-commands.ts";
 import { gitOf } from "../../projects/git.fixture.ts";
 import { lookingLine } from "./looking-line.ts";
@@ -321,14 +322,17 @@ test("at Ask a file that comes later, with an option for its name, isn't among t
   assert.equal(spawnSync("bash", ["-c", line ?? ""], { cwd, encoding: "utf8" }).stdout, "1:one\n");
 });
 
-test("no pattern for files holds up the app", { skip }, (t) => {
+test("no pattern for files holds up the app", { skip }, async (t) => {
   const folder = scratchFolder(t);
   for (let at = 0; at < 15; at++) made(folder, `${at}`, "a", "b");
   writeFileSync(join(folder, "a".repeat(250)), "");
-  const began = performance.now();
-  for (const line of [`ls ${"*a".repeat(8)}*b`, `ls ${"*/../".repeat(1500)}*`, `ls ${"*/* ".repeat(1500)}`])
-    assert.equal(lookingLine(line, folder), undefined, line.slice(0, 20));
-  assert.ok(performance.now() - began < 1000);
+  // A busy computer may hold up the look itself, but not each time.
+  await until(() => {
+    const began = performance.now();
+    for (const line of [`ls ${"*a".repeat(8)}*b`, `ls ${"*/../".repeat(1500)}*`, `ls ${"*/* ".repeat(1500)}`])
+      assert.equal(lookingLine(line, folder), undefined, line.slice(0, 20));
+    return performance.now() - began < 1000;
+  });
 });
 
 test("a filter for JSON reads no variables and no other file", () => {
