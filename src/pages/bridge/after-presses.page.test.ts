@@ -1,8 +1,10 @@
-import { assert, person, test, until } from "../../../test/pages/harness.ts";
+import { assert, person, until } from "../../../test/pages/harness.ts";
+// A press counts as over after two seconds, and on a busy computer these may last longer.
+import { timedTest as test } from "../design/page.fixture.ts";
 import { afterPresses } from "./after-presses.ts";
 import { fakeTransport } from "./bridge.fixture.ts";
 
-test("a list that is built anew at each news keeps the button that is being pressed, and hears all in its order", async () => {
+test("a list that is built anew at each news keeps the button that is being pressed, and hears all in its order", async (turn) => {
   const { transport, push } = fakeTransport({ answers: { "list.read": "answer" } });
   const { on, request } = afterPresses(transport);
   const heard: unknown[] = [];
@@ -33,7 +35,7 @@ test("a list that is built anew at each news keeps the button that is being pres
   document.querySelector("button")!.onclick = end;
   await person.click(document.querySelector("button")!);
   push("list.changed", 5);
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  await turn(50);
   assert.equal(heard.length, 5, "whoever has stopped listening hears nothing more");
 });
 
