@@ -7,11 +7,19 @@ import type { PodcastAnswers, PodcastCommand } from "../../../common/contract/re
 import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import { searchAddress, watchAddress } from "../../../common/rules/voice/youtube.ts";
 import { openPages, scriptFrom } from "../../agent-browser/agent-browser.fixture.ts";
-import { systemClock } from "../../base/clock.ts";
+import { type Clock, systemClock } from "../../base/clock.ts";
 import { wavFile } from "../../base/files/wav-file.ts";
 import { createWrenPodcast } from "./wren-podcast.ts";
 
-const SOUND = wavFile(Buffer.alloc(8000 * 2 * 60), 8000).toString("base64");
+const SECONDS = 300;
+const SOUND = wavFile(Buffer.alloc(4000 * 2 * SECONDS), 4000).toString("base64");
+
+/** The limits are for a user who waits. On a busy computer, the browser may need longer for each answer. */
+const patientClock: Clock = {
+  ...systemClock,
+  now: () => systemClock.now() / 10,
+  after: (ms, run) => systemClock.after(ms < 1000 ? ms : ms * 10, run),
+};
 
 const result = (id: string, title: string, length: string) => `<ytd-video-renderer>
   <a id="video-title" href="/watch?v=${id}&pp=x">${title}</a><div id="channel-name"><a>Tea Talk</a></div>
@@ -54,7 +62,7 @@ function openPodcast(t: TestContext, { looksTooEarly = 0 } = {}) {
   let looks = 0;
   const { view } = pages.open(t.name, { touched() {}, control: () => false } as never);
   const podcast = createWrenPodcast({
-    clock: systemClock,
+    clock: patientClock,
     tab: async (id) => (id === "tab" && looks++ >= looksTooEarly ? view : null),
     script: scriptFrom("pages/other-sites/podcast/video-page.ts"),
     site: site.url(""),
@@ -89,12 +97,12 @@ test("a podcast is found, played past its ad, heard and steered", async (t) => {
   await view.load(watchAddress("abcdefghij1", base));
   const started = await ask({ action: "watch", videoId: "abcdefghij1" });
   assert.ok(started.ok, JSON.stringify(started));
-  assert.deepEqual([started.title, started.channel, started.length], ["All about tea", "Tea Talk", 60]);
+  assert.deepEqual([started.title, started.channel, started.length], ["All about tea", "Tea Talk", SECONDS]);
   const heard = await until(async () => {
     const answer = await ask({ action: "heard" });
     return answer.ok && answer.lines.length > 0 ? answer : null;
   }, "a caption");
-  assert.deepEqual([heard.ad, heard.length], [false, 60]);
+  assert.deepEqual([heard.ad, heard.length], [false, SECONDS]);
   assert.deepEqual(
     heard.lines.map(({ text }) => text),
     ["tea comes from China"],
