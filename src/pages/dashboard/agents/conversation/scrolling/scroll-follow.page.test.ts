@@ -242,7 +242,11 @@ test("the view stands still between a steered turn's end and the message it was 
   stopAsked(chatId, { forMessage: true });
   // No message is queued here, so a poll that found the chat idle would rightly end the wait for one.
   bridge.answer("chatProcesses", () => ({ ok: false, error: "Not now." }));
-  const stop = () => turn.end("", { ok: false, stopped: true });
+  const stop = () => {
+    turn.end("", { ok: false, stopped: true });
+    // The view lets go by itself after four seconds, which a busy computer may need for these frames.
+    clearTimeout(view().hold!.timer);
+  };
   assertStill(await inEveryFrame(() => topOf("And now?"), stop));
   assert.ok(all(".agent-turn-work[open]").length === 1, "the work that was being watched stays open");
 
