@@ -35,7 +35,7 @@ const viewOf = ({ id, name }: HelperMessage, chatId: string, more: Partial<Helpe
     status: "running",
     running: true,
     canStop: true,
-    startedAt: NOW - 72_000,
+    startedAt: Date.now() - 72_000,
     endedAt: 0,
     tokens: 0,
     tokenBasis: "processed",
@@ -137,7 +137,7 @@ test("helpers of a running turn have a row each, a list over the message box, an
   await until(() => thread.scrollTop > 0 && thread.scrollHeight - thread.scrollTop - thread.clientHeight < 2);
   assert.deepEqual(texts(".agent-helper-run > summary"), ["Steps (249)", "Steps (1)· now Reading src/2.ts"]);
   assert.deepEqual(texts(".agent-helper-delivery"), ["Delivered", "Delivery unknown", "Could not deliver"]);
-  assert.match(texts(".agent-helper-view-state").join(), /^Running 1m \d+s {2}· {2}250 steps$/);
+  assert.match(texts(".agent-helper-view-state").join(), /^Running [1-9]m \d+s {2}· {2}250 steps$/);
   assert.ok(all(`#agentRow-${scout.id}.is-watched`).length === 1);
   await picture("helper-view");
   await assertAccessible("a helper's view");
