@@ -5,7 +5,7 @@ import { rm } from "node:fs/promises";
 import type { Socket } from "node:net";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
-import { setTimeout } from "node:timers/promises";
+import { setImmediate, setTimeout } from "node:timers/promises";
 import type { Look } from "../desktop.ts";
 import { localeVariables } from "./browser-locale.ts";
 import { prepareProfile, provideGtkTheme, removeForeignLock } from "./browser-profile.ts";
@@ -134,6 +134,8 @@ export function spawnBrowser(
     ended,
     async lastWords() {
       await Promise.race([silent, setTimeout(LAST_WORDS_MS)]);
+      // On a busy computer the time can be over before anything has been read.
+      await setImmediate();
       return words.trim();
     },
   };
