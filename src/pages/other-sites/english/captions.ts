@@ -10,8 +10,11 @@ const WAKE_MS = 300;
 /** If the video's time changes by this many seconds more than playing explains, somebody has moved it. */
 const JUMP_SECONDS = 1;
 const FASTEST = 2;
-/** For so many milliseconds after a jump, the player may go on showing the line from before it. */
-const LEFT_OVER_MS = 1000;
+/**
+ * For so many looks after a jump, the player may go on showing the line from before it. No time is counted: a busy
+ * computer holds up the player as well.
+ */
+const LEFT_OVER_LOOKS = 4;
 
 export interface Moment {
   player: HTMLElement;
@@ -31,10 +34,10 @@ export function createCaptions() {
   /**
    * The caption from before a jump or from the last video. The player may still show it, so it isn't logged.
    */
-  let leftOver = { shown: "", ms: 0 };
+  let leftOver = { shown: "", looks: 0 };
 
   const leavePlace = () => {
-    leftOver = { shown: lastShown, ms: LEFT_OVER_MS };
+    leftOver = { shown: lastShown, looks: LEFT_OVER_LOOKS };
   };
   const buttonOf = (player: HTMLElement) => {
     const button = player.querySelector<HTMLElement>(SELECTORS.captionButton);
@@ -88,11 +91,11 @@ export function createCaptions() {
       const shown = lines.join("\n");
       const time = video.currentTime;
       if (Math.abs(time - lastTime) > JUMP_SECONDS + (passedMs / 1000) * FASTEST) leavePlace();
-      if (shown !== leftOver.shown) leftOver.ms = 0;
-      else if (!video.seeking && video.readyState >= video.HAVE_CURRENT_DATA) leftOver.ms -= passedMs;
+      if (shown !== leftOver.shown) leftOver.looks = 0;
+      else if (!video.seeking && video.readyState >= video.HAVE_CURRENT_DATA) leftOver.looks--;
       lastTime = time;
       lastShown = shown;
-      if (leftOver.ms <= 0 && !video.seeking) log.update(lines, time);
+      if (leftOver.looks <= 0 && !video.seeking) log.update(lines, time);
       if (lines.length > 0) silentMs = 0;
       else if (!video.paused && !video.seeking) wake(player, passedMs);
     },
