@@ -80,7 +80,8 @@ test("the run of a chat that stays on screen over midnight is no longer today's"
   try {
     await openChatWith([schedule("Logs")]);
     assert.match(texts(".agent-run-line")[0]!, / · Today, /);
-    const tomorrow = now() + 24 * HOUR;
+    // One day of the year has 25 hours.
+    const tomorrow = now() + 25 * HOUR;
     Date.now = () => tomorrow;
     for (const tick of ticks) tick();
     assert.ok(!texts(".agent-run-line")[0]!.includes("Today"));
