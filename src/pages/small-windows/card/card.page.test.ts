@@ -73,8 +73,8 @@ test("Undo says when it failed and can be tried again; a word that is gone alrea
   await until(() => text().includes("Couldn't undo. Try again."));
   await assertAccessible("the notice that could not be undone");
   answers.deleted = 404;
-  await person.click(button("Undo"));
-  await until(() => text().includes("Removed 2 words"));
+  // It says so for a moment only.
+  await Promise.all([until(() => text().includes("Removed 2 words")), person.click(button("Undo"))]);
   assert.deepEqual(seen.deleted, ["/api/dictionary/5", "/api/dictionary/5"]);
   await until(() => seen.shown === "");
 });
