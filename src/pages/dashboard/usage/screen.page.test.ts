@@ -236,11 +236,10 @@ test("a login's block says how old its figures are, and a failed read takes none
   assert.deepEqual(seen(".home-usage"), ["Could not read the usage windows."]);
 });
 
-const inAnHour = new Date(Date.now() + 60 * MINUTE);
-const clockTime = inAnHour.toLocaleTimeString("en-US", { hour: "numeric", minute: "2-digit" }).toLowerCase();
+const nine = new Date(2026, 0, 5, 9).getTime();
 for (const [told, shown] of Object.entries({
-  "with its date": usageWindow("5 hours", 100, 1),
-  "as a time of day": { ...usageWindow("5 hours", 100), resetsAt: 0, resetText: clockTime },
+  "with its date": { ...usageWindow("5 hours", 100), resetsAt: nine + 60 * MINUTE },
+  "as a time of day": { ...usageWindow("5 hours", 100), resetsAt: 0, resetText: "10am" },
 }))
   test(`an allowance whose end is told ${told} is read once more when that has come`, async () => {
     const { setInterval } = window;
@@ -251,14 +250,14 @@ for (const [told, shown] of Object.entries({
       return 0;
     }) as typeof window.setInterval;
     const windows = [shown];
+    Date.now = () => nine;
     try {
       await openHome(() =>
         bridge.answer("usageWindows", () => ({ ok: true, at: 0, accounts: [loginRow({ windows })] })),
       );
       const reads: number[] = [];
       for (const minutes of [57, 61, 62]) {
-        const later = now() + minutes * MINUTE;
-        Date.now = () => later;
+        Date.now = () => nine + minutes * MINUTE;
         tick();
         await frame();
         reads.push(bridge.calls("usageWindows").length);
