@@ -3,7 +3,7 @@ import { assertAccessible } from "../../../test/pages/accessibility.ts";
 import { assert, person, picture, test, until } from "../../../test/pages/harness.ts";
 import type { AgentStatus, InstallState } from "../../common/contract/records/clis.ts";
 import { h } from "../design/elements.ts";
-import { justBeforePress, one, timeToSee } from "../design/page.fixture.ts";
+import { one, timeToSee } from "../design/page.fixture.ts";
 import { agentsWith, installState, login } from "../shared/clis/agent-setup.fixture.ts";
 import { openSetupScreen } from "./setup-screen.ts";
 
@@ -58,16 +58,15 @@ test("while the agents are looked for, the way on stays open, and no press of it
   await person.click(main!);
   await until(isOn);
 
-  main!.focus();
-  await justBeforePress(async () => {
-    state.resolve(installState());
-    await until(() => shown()[2] === "Install all 6 agents");
-  });
-  assert.equal(document.activeElement, skip, "the keyboard stays with the way on");
-  main!.focus();
-  await person.press("Enter");
+  // The press gives the button the focus. What is missing is found before the button is let go.
+  const find = () => setTimeout(() => state.resolve(installState()));
+  main!.addEventListener("mousedown", find, { once: true });
+  await person.click(main!);
   assert.deepEqual(asked, [], "a press that was on its way");
-  await timeToSee(3000);
+  await until(() => shown()[2] === "Install all 6 agents");
+  assert.equal(document.activeElement, skip, "the keyboard stays with the way on");
+  await timeToSee();
+  main!.focus();
   await person.press("Enter");
   await until(() => asked.length === 1, "who has seen the change can install");
 });
