@@ -117,8 +117,8 @@ test("without a relay it offers a link for this computer's browsers, and says th
   assert.match(body(), /expires in 5 min.*A phone can't connect yet/s);
   await picture("remote-local");
   await assertAccessible("a pairing link");
-  await person.click(button("Copy pairing link")!);
-  await until(() => button("Copied"));
+  // It says so for a moment only.
+  await Promise.all([until(() => button("Copied")), person.click(button("Copy pairing link")!)]);
   await until(() => button("Copy pairing link"));
 });
 
