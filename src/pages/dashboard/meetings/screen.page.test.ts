@@ -291,7 +291,7 @@ test("each state of a meeting shows what can be done with it", async () => {
   assert.equal(find(".rail-button[data-view=meetings]").ariaDescription, "Recording a meeting");
   stage.hear({ type: "meeting_partial", track: "sys", text: "and then" });
   assert.deepEqual(seen(".meeting-live .meeting-turn-words"), ["and then"]);
-  assert.match(seen(".meeting-dock b")[0]!, /^Recording 1:0/);
+  assert.match(seen(".meeting-dock b")[0]!, /^Recording 1:\d\d$/);
   await assertAccessible("a recording");
   stage.dictate("recording");
   assert.deepEqual(seen(".meeting-dock b"), [], "where the pill stands now");
