@@ -3,7 +3,7 @@ import { assert, frame, person, picture, test, until } from "../../../../test/pa
 import { dialog } from "../../design/dialog.ts";
 import { menu } from "../../design/menu.ts";
 import { one } from "../../design/page.fixture.ts";
-import { bridge, control, openDashboard, texts, toast } from "../settings/settings.fixture.ts";
+import { bridge, control, openDashboard, seen, texts, toast } from "../settings/settings.fixture.ts";
 import { showUpdateCue } from "./cue.ts";
 import { showWhatsNew } from "./whats-new.ts";
 
@@ -104,13 +104,15 @@ test("with nothing on offer the cue looks for a version in Settings, whose row t
   ] as const) {
     one("#toast").textContent = "";
     bridge.answer("checkUpdate", () => found);
-    await person.click(cue());
-    await until(() => control(label), label);
+    // What a check has found stands there for a moment only.
+    const isTold = () => texts("#settings-general button").includes(label);
+    await Promise.all([until(isTold, label), person.click(cue())]);
     assert.match(toast() ?? "", told, label);
   }
 
   bridge.answer("checkUpdate", () => ({ ...OFFER, available: true, current: "1", dmg: "", sha256: "" }));
-  await person.click(control("You're up to date", "#settings-general"));
+  const names = ["You're up to date", "Check for updates"];
+  await person.click(seen("#settings-general button").find((one) => names.includes(one.textContent))!);
   await until(() => notes().includes("Version 1.3.0"));
   await person.press("Escape");
   bridge.push("onUpdateStage", { stage: "downloading", version: "1.3.0" });
