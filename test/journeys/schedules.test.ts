@@ -163,12 +163,16 @@ test(
   },
 );
 
-/** A clock that runs like the computer's own, but as many days ahead as `turn` was told. */
+/**
+ * A clock that runs like the computer's own, but as many days ahead as `turn` was told. It begins at twenty past the
+ * hour, since a schedule that came due in the midst of its test would run once more than expected.
+ */
 function turnedClock(more: Partial<Clock> = {}) {
+  const ahead = ((80 - new Date().getMinutes()) % 60) * 60_000;
   let days = 0;
   const clock: Clock = {
     ...systemClock,
-    now: () => Date.now() + days * DAY,
+    now: () => Date.now() + ahead + days * DAY,
     // Only the schedules look at the time this often.
     every: (ms, run) => systemClock.every(ms === TICK ? 100 : ms, run),
     ...more,
