@@ -49,13 +49,8 @@ test("a newcomer chooses dictation in set-up, finds what was said, and teaches i
   await visitor.use(".dictation-tools [data-value=transcribe]");
   const sound = join(home, "talk.wav");
   writeFileSync(sound, toneFile(60_000));
-  // The list is drawn after the answer, and again at the engine's own news. A press in between may go nowhere.
-  await visitor.page.run(`window.drawings = 0;
-    new MutationObserver((seen) => { window.drawings += seen.length; }).observe(
-      document.querySelector(".dictation-drop + .t-group > .dictation-rows"), { childList: true })`);
   await visitor.choose("Transcribe audio…");
   await answerDialog(open.app.desktop, "Choose audio files to transcribe", [sound]);
-  await until(() => visitor.page.run("window.drawings === 2"), "both drawings of the list");
   await visitor.reads(".dictation-transcript", "Welcome, everybody.");
   await visitor.use("[aria-label='Play talk.wav']");
   await visitor.sees("[aria-label='Pause talk.wav']");

@@ -38,6 +38,17 @@ export async function visit(page: Page) {
     node.closest(".t-scrim") === document.querySelector(".t-scrim.is-on")`;
   // The page may close before the key is let go.
   const enter = () => person.press("Enter").catch((error) => assert.ok(page.isDestroyed(), error));
+  /**
+   * Presses Enter on the control that has the focus. Answers false if that control was drawn anew just before:
+   * the key then went nowhere.
+   */
+  async function pressControl(): Promise<boolean> {
+    await page.run(`window.isPressLost = false;
+      addEventListener("keydown", ({ target }) => { isPressLost = target === document.body; }, { capture: true, once: true })`);
+    await enter();
+    // A page that the press has closed can't be asked.
+    return !(await page.run("window.isPressLost").catch(() => false));
+  }
 
   return {
     ...person,
@@ -58,20 +69,20 @@ export async function visit(page: Page) {
       until(async () => isDeepStrictEqual(await texts(selector), wanted), `${selector} reads ${wanted}`),
     /** Puts the focus on a control and presses it. */
     async use(selector: string) {
-      await until(() => page.run(`${all(selector)}.slice(0, 1).some(${isInReach})`), `${selector} to press`);
-      await page.run(`${all(selector)}[0].focus()`);
-      await enter();
+      const focuses = `${all(selector)}.slice(0, 1).filter(${isInReach}).map((node) => node.focus()).length`;
+      await until(async () => (await page.run(focuses)) && pressControl(), `${selector} to press`);
     },
     /** Tabs to the control of that name and presses it. */
     async choose(name: string) {
       const isThere = `${all(FOCUSABLE)}.filter(${isInReach}).some((node) =>
         ${nameOf}(node) === ${JSON.stringify(name)})`;
-      await until(() => page.run(isThere), `"${name}" to tab to`);
-      for (let presses = 0; (await focused()) !== name; presses++) {
-        assert.ok(presses < MOST_TABS, `Tab never reaches "${name}"`);
-        await person.press("Tab");
-      }
-      await enter();
+      do {
+        await until(() => page.run(isThere), `"${name}" to tab to`);
+        for (let presses = 0; (await focused()) !== name; presses++) {
+          assert.ok(presses < MOST_TABS, `Tab never reaches "${name}"`);
+          await person.press("Tab");
+        }
+      } while (!(await pressControl()));
     },
     /** Types into one field after the other, and sends the form. */
     async fill(...entries: string[]) {
