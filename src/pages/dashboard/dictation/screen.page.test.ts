@@ -238,6 +238,24 @@ test("files are transcribed one batch after another, and one that fails costs no
   assert.equal(toast(), "Transcription failed for bad.wav: No sound.");
 });
 
+test("a transcription that plays shows Pause, also when its list was drawn anew just after the press", async () => {
+  const address = Promise.withResolvers<object>();
+  await open("transcribe", { transcriptions: [{ id: "t1", filename: "call.m4a", audio_path: "/call.m4a" }] });
+  bridge.answer("recordingAddress", (() => address.promise) as never);
+  await until(() => texts(".dictation-row").length === 1);
+  const pressed = control("Play call.m4a");
+  await person.click(pressed);
+  bridge.push("onEvent", { type: "transcription_complete" });
+  await until(() => !pressed.isConnected);
+  Object.assign(window, {
+    Audio: class extends EventTarget {
+      play() {}
+    },
+  });
+  address.resolve({ ok: true, url: "call" });
+  await until(() => document.querySelector("[aria-label='Pause call.m4a']"));
+});
+
 test("how the words were written is told in one sentence", () => {
   const agy = (route_reason: string, raw = "mac book") =>
     howWritten({ formatter_route: "agy", route_reason, raw, formatted: "MacBook" });

@@ -26,16 +26,16 @@ export function createSoundPlayer(): SoundPlayer {
    * played.
    */
   let asked = 0;
-  /** The button that shows "Pause". */
-  let pauseButton: HTMLButtonElement | null = null;
+  /** The newest button of each sound. The list may be drawn anew while a file is looked up. */
+  const buttons = new Map<string, HTMLButtonElement>();
 
-  function draw(button: HTMLButtonElement, { name }: Sound, isPlaying: boolean): void {
+  function draw({ id, name }: Sound, isPlaying: boolean): void {
+    const button = buttons.get(id)!;
     const word = isPlaying ? "Pause" : "Play";
     button.dataset.tip = word;
     button.ariaLabel = `${word} ${name}`;
     button.classList.toggle("is-playing", isPlaying);
     button.replaceChildren(iconElement(isPlaying ? "pause" : "play", 14));
-    if (isPlaying) pauseButton = button;
   }
 
   function stop(id?: string): void {
@@ -45,10 +45,10 @@ export function createSoundPlayer(): SoundPlayer {
     playing = null;
     audio.pause();
     audio.removeAttribute("src");
-    if (pauseButton) draw(pauseButton, sound, false);
+    draw(sound, false);
   }
 
-  async function toggle(button: HTMLButtonElement, sound: Sound): Promise<void> {
+  async function toggle(sound: Sound): Promise<void> {
     const wasPlaying = playing?.sound.id === sound.id;
     stop();
     if (wasPlaying) return;
@@ -59,7 +59,7 @@ export function createSoundPlayer(): SoundPlayer {
     const audio = new Audio(url);
     const own = { sound, audio };
     playing = own;
-    draw(button, sound, true);
+    draw(sound, true);
     const fail = (why: string) => {
       if (playing !== own) return;
       stop();
@@ -79,12 +79,13 @@ export function createSoundPlayer(): SoundPlayer {
   return {
     stop,
     buttonFor(sound) {
-      const button: HTMLButtonElement = h("button", {
+      const button = h("button", {
         type: "button",
         class: "t-icon-btn t-icon-btn--sm",
-        click: () => toggle(button, sound),
+        click: () => toggle(sound),
       });
-      draw(button, sound, playing?.sound.id === sound.id);
+      buttons.set(sound.id, button);
+      draw(sound, playing?.sound.id === sound.id);
       return button;
     },
   };
