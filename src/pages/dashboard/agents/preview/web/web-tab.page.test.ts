@@ -3,6 +3,7 @@ import { bridge, setTheme, toastText } from "../../../../../../test/pages/agents
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import type { DevServer } from "../../../../../common/contract/records/preview.ts";
 import { menu } from "../../../../design/menu.ts";
+import { justBeforePress } from "../../../../design/page.fixture.ts";
 import { findSpace } from "../../model/projects/project-tree.ts";
 import { redraw } from "../../model/redraw.ts";
 import {
@@ -160,7 +161,7 @@ test("a press on Reload does not stop a page that has just begun to load by itse
   await openShop();
   const [id] = await openPages("a");
   const { x, y, width, height } = control("Reload").getBoundingClientRect();
-  await push("onPreviewNativeState", { id, loading: true });
+  await justBeforePress(() => push("onPreviewNativeState", { id, loading: true }));
   assert.equal(control("Stop loading").getBoundingClientRect().x, x);
   await person.click({ x: x + width / 2, y: y + height / 2 });
   assert.deepEqual(bridge.calls("previewNativeCommand"), []);
