@@ -186,8 +186,10 @@ test("Artifacts marks what is new, opens an answer in a tab and a folder in plac
   await picture("artifacts-grid");
   await click("Open Prices");
   assert.equal(strip(), "Artifacts [Prices]");
+  // On a busy computer the mark may have faded before the click returns.
+  const isMarked = until(() => find(".agent-turn").getAnimations().length > 0);
   await click("Show in chat");
-  await until(() => find(".agent-turn").getAnimations().length > 0);
+  await isMarked;
 });
 
 test("the pictures of a grid are small, and made one after the other for the cards in sight", async () => {
