@@ -54,8 +54,10 @@ test("a chart shows its numbers, follows the theme and is copied as a picture", 
   assert.deepEqual(texts("tbody tr:first-child td"), ["Q1", "$1,200", "$800"]);
   assert.equal(canvas.checkVisibility(), false);
 
+  // On a busy computer the button may have its usual name again before the click returns.
+  const isRefused = until(() => labelled("Could not copy the chart. Try again."));
   await person.click(labelled("Copy chart as image"));
-  await until(() => labelled("Could not copy the chart. Try again."));
+  await isRefused;
   const picture = await createImageBitmap(new Blob([bridge.calls("copyImage")[0]![0].slice()]));
   assert.deepEqual([picture.width, picture.height], [canvas.width, canvas.height]);
 });
