@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import test from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -19,10 +19,11 @@ test("the database of earlier versions goes to the first account only, whole or 
   writeFileSync(join(dataDir, "usage.db"), "history");
   assert.equal(existsSync(open()), false, "not to the signed-out");
 
-  mkdirSync(sideFile);
+  // Some disks let an empty folder be copied as if it were a file.
+  mkdirSync(join(sideFile, "folder"), { recursive: true });
   assert.deepEqual([existsSync(open("ada")), failures.length], [false, 1], "not without its latest entries");
 
-  rmdirSync(sideFile);
+  rmSync(sideFile, { recursive: true });
   writeFileSync(sideFile, "latest");
   assert.deepEqual(
     ["", "-wal"].map((suffix) => readFileSync(open("ada") + suffix, "utf8")),
