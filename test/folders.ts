@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, realpathSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
@@ -8,3 +8,7 @@ export function scratchFolder(t: { after(cleanUp: () => void): void }, top = tmp
   t.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
   return folder;
 }
+
+/** The reason to skip a test in which a file or a folder is known by its time of birth, or false. */
+export const lacksBirthTimes = () =>
+  statSync(tmpdir()).birthtimeMs === 0 && "needs a disk that keeps times of birth";

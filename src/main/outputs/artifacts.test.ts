@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
+import { lacksBirthTimes } from "../../../test/folders.ts";
 import { git, made, repository } from "../../../test/git.ts";
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
@@ -18,7 +19,9 @@ function touch(folder: string, ...paths: string[]): void {
     writeFileSync(join(made(dirname(join(folder, path))), path.split("/").at(-1)!), "x");
 }
 
-test("a chat lists what it made for a reader, and not code, bulk, checkouts or another chat's work", async (t) => {
+test("a chat lists what it made for a reader, and not code, bulk, checkouts or another chat's work", {
+  skip: lacksBirthTimes(),
+}, async (t) => {
   const { repoPath, folder, newChat, send, zp } = outputsFor(t);
   repository(repoPath);
   const [mine, other] = [await newChat(), await newChat()];
@@ -87,7 +90,9 @@ test("a chat lists what it made for a reader, and not code, bulk, checkouts or a
   });
 });
 
-test("a document leaves the list once another chat turns out to have made it", async (t) => {
+test("a document leaves the list once another chat turns out to have made it", {
+  skip: lacksBirthTimes(),
+}, async (t) => {
   const { repoPath, newChat, send, zp } = outputsFor(t);
   const [mine, other] = [await newChat(), await newChat()];
   await send(mine, async () => {

@@ -13,6 +13,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { lacksBirthTimes } from "../../../test/folders.ts";
 import { git, made, repository } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import { writeChatFile } from "../chats/disk/chat-file-write.ts";
@@ -237,7 +238,9 @@ test("a refused rename is told in the words of its system", () => {
     assert.match(failureText(Object.assign(new Error("No."), { code }), os), expected);
 });
 
-test("variables and schedules follow a folder that was renamed outside the app, also when the app is killed on the way", async (t) => {
+test("variables and schedules follow a folder that was renamed outside the app, also when the app is killed on the way", {
+  skip: lacksBirthTimes(),
+}, async (t) => {
   const app = changesFor(t);
   const { repoPath } = app;
   const moves: unknown[] = [];

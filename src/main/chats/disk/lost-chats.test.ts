@@ -16,7 +16,7 @@ import fs, {
 import { syncBuiltinESMExports } from "node:module";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { scratchFolder } from "../../../../test/folders.ts";
+import { lacksBirthTimes, scratchFolder } from "../../../../test/folders.ts";
 import { git, repository } from "../../../../test/git.ts";
 import { until } from "../../../../test/until.ts";
 import { UNTITLED } from "../../../common/rules/chats/agent-chat-name.ts";
@@ -109,7 +109,9 @@ test("what the user has deleted is in no copy, and never comes back", async (t) 
   );
 });
 
-test("chats from before there were copies get theirs, which follow their folder wherever it is renamed", async (t) => {
+test("chats from before there were copies get theirs, which follow their folder wherever it is renamed", {
+  skip: lacksBirthTimes(),
+}, async (t) => {
   const app = await withChats(t, "Cart");
   const { repoPath } = app;
   const copies = join(app.folder, "data", "chat-copies");

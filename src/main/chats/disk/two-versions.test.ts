@@ -17,7 +17,7 @@ import {
 import { basename, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
-import { scratchFolder } from "../../../../test/folders.ts";
+import { lacksBirthTimes, scratchFolder } from "../../../../test/folders.ts";
 import { git, repository } from "../../../../test/git.ts";
 import { until } from "../../../../test/until.ts";
 import type { ChatMessage } from "../../../common/contract/records/chat-message.ts";
@@ -118,7 +118,9 @@ test("what was said while a disk was away is in its project, though a backup was
   await restarted.close();
 });
 
-test("the rest of an answer follows a folder that was renamed and opened meanwhile", async (t) => {
+test("the rest of an answer follows a folder that was renamed and opened meanwhile", {
+  skip: lacksBirthTimes(),
+}, async (t) => {
   const app = await withChat(t, "One");
   const renamed = `${app.repoPath}-renamed`;
   app.engine.next.push(async (agent) => {
