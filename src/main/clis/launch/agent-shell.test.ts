@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { copyFileSync, existsSync, renameSync } from "node:fs";
+import { copyFileSync, existsSync, renameSync, symlinkSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
+import { scratchFolder } from "../../../../test/folders.ts";
 import { until } from "../../../../test/until.ts";
 import { AGENT_CLIS, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
@@ -104,7 +105,10 @@ test("a node script runs on the node of its own install, not on the first of the
   link(".local/bin/kimi", npmPackage("far", "kimi"));
   npmPackage("nodeless", "opencode");
   node("pinned/bin", "beside");
-  npmPackage("pinned", "grok", `#!${process.execPath}`);
+  // A script's first line can't name a path with spaces, as this checkout's may be.
+  const pinned = join(scratchFolder(t), "node");
+  symlinkSync(process.execPath, pinned);
+  npmPackage("pinned", "grok", `#!${pinned}`);
   const shell = openShell();
 
   const runs = await Promise.all(["codex", "kimi", "opencode", "grok"].map((name) => start(shell, name)));
