@@ -8,7 +8,7 @@ import { createVoiceLock } from "./voice-lock.ts";
 import { openVoiceprints } from "./voiceprints.ts";
 
 /** Plays the voiceprint program. A clip's first sample names its voice. Voice 9 fails, and 8 ends it. */
-const PROGRAM = `#!${process.execPath}
+const PROGRAM = `#!/usr/bin/env node
 console.log(JSON.stringify({ ready: true }));
 require("node:readline").createInterface({ input: process.stdin }).on("line", (line) => {
   const { id, pcm } = JSON.parse(line);
