@@ -163,7 +163,8 @@ export class CliProcess {
  */
 export function notFoundWords(cli: AgentCli, lastWords: string): string {
   const { command, label } = CLI_FACTS[cli];
-  return lastWords.includes(`spawn ${command} ENOENT`)
+  // It is "EACCES" if the user may not look into one of those folders.
+  return ["ENOENT", "EACCES"].some((code) => lastWords.includes(`spawn ${command} ${code}`))
     ? `${label} was not found. Install it in Settings, Agents, or choose another agent.`
     : "";
 }
