@@ -46,6 +46,8 @@ const isTerminal = process.stdout.isTTY === true;
 
 useOwnFolders();
 leaveSession();
+// Otherwise some bashes that a test starts read the developer's .bashrc, which may take long, or print something.
+process.env.SHLVL = "1";
 if (files.length <= cores) process.env.TAMSEL_PATIENCE_MS ??= `${FEW_FILES_PATIENCE_MS}`;
 // These modules read the variables above as they load.
 const { build } = await import("./build.ts");
