@@ -104,7 +104,7 @@ after(async () => {
 
 /** A window of the app's, with eyes and hands on it. */
 async function openWindow() {
-  const window = desktop.windows.create({ title: "App", width: 900, height: 600 });
+  const window = desktop.windows.create({ title: "App", width: 900, height: 600, opensWhereLeft: true });
   const page = desktop.windows.createPage({ kind: "dashboard", file: "page.html" });
   window.addView(page);
   await until(() => !page.isLoading());
