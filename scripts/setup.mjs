@@ -3,7 +3,7 @@
  * Any Node from 18 on can run this one; the scripts themselves run with the Node that the packages bring.
  */
 import { spawn, spawnSync } from "node:child_process";
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, symlinkSync } from "node:fs";
 import nodeModule from "node:module";
 import { constants } from "node:os";
 import { delimiter, dirname, join } from "node:path";
@@ -11,9 +11,13 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const isWindows = process.platform === "win32";
-const node = join(root, "node_modules", "node", "bin", isWindows ? "node.exe" : "node");
+const packages = join(root, "node_modules");
+const nodePackage = `node-${process.platform}-${process.arch}`;
+const node = join(packages, nodePackage, "bin", isWindows ? "node.exe" : "node");
+/** The packages' own Node runs this file too, once npm finds it there. After an update, that may be another one. */
+const isOwnNode = process.execPath.startsWith(packages);
 const lock = join(root, "package-lock.json");
-const installedLock = join(root, "node_modules", ".installed-lock.json");
+const installedLock = join(packages, ".installed-lock.json");
 
 // npm puts its own folders before the user's on the PATH, and "node-gyp-bin" is the last of its own. They are
 // taken out: the app shall find what a terminal finds, and `npm ci` mustn't run with a Node that it is about
@@ -38,7 +42,9 @@ else run();
  * app can be running on them.
  */
 function giveWay() {
-  const { stdout } = spawnSync(node, [join(root, "scripts", "give-way.ts")], { encoding: "utf8" });
+  const { stdout } = spawnSync(isOwnNode ? process.execPath : node, [join(root, "scripts", "give-way.ts")], {
+    encoding: "utf8",
+  });
   if (!stdout) return;
   process.stdout.write(stdout);
   process.exit();
@@ -46,21 +52,33 @@ function giveWay() {
 
 function installPackages() {
   console.log("Installing packages ...");
-  if (isWindows && process.execPath === node) {
+  if (isWindows && isOwnNode) {
     // Windows doesn't delete a program that runs, but lets it move.
     mkdirSync(join(root, "build"), { recursive: true });
-    renameSync(node, join(root, "build", "replaced-node.exe"));
+    renameSync(process.execPath, join(root, "build", "replaced-node.exe"));
   }
-  const { status } = spawnSync("npm ci --include=dev --loglevel=error", {
+  // There is an optional package with Node for each system. Some users' settings leave out all optional ones.
+  const { status } = spawnSync("npm ci --include=dev --include=optional --ignore-scripts --loglevel=error", {
     cwd: root,
     shell: true,
     stdio: ["ignore", "ignore", "inherit"],
   });
   if (status !== 0 || !existsSync(node)) {
-    console.error(
-      "Installing packages failed: npm must reach its registry and may not skip install scripts.",
-    );
+    const system = `${process.platform}-${process.arch}`;
+    const reason =
+      status === 0
+        ? `there is no Node for ${system}, or npm could not get it`
+        : "npm must reach its registry";
+    console.error(`Installing packages failed: ${reason}.`);
     process.exit(1);
+  }
+  try {
+    // Node lay here before. A user's list of what opens at login, and hooks for Claude, still name that place.
+    symlinkSync(nodePackage, join(packages, "node"), "junction");
+    // With this link npm runs this file in the packages' own Node. Up to version 10, npm leaves it out.
+    if (!isWindows) symlinkSync(join("..", nodePackage, "bin", "node"), join(packages, ".bin", "node"));
+  } catch {
+    // It is there already, or the user has told npm to make no links.
   }
   copyFileSync(lock, installedLock);
 }

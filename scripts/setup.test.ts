@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { after, beforeEach, test } from "node:test";
 
 const folder = mkdtempSync(join(tmpdir(), "tamsel-setup-"));
+const nodeFolder = `node_modules/node-${process.platform}-${process.arch}/bin`;
 const write = (file: string, text: string) => writeFileSync(join(folder, file), text, { mode: 0o755 });
 after(() => rmSync(folder, { recursive: true, force: true }));
 
@@ -26,16 +27,18 @@ beforeEach(() => {
     `#!/bin/sh
 echo "$@" >> npm-calls
 [ -e offline ] && exit 1
-# All of the project's packages are for development, which npm leaves out in production.
-case "$NODE_ENV $*" in *--include=dev*) ;; production*) exit 0 ;; esac
-mkdir -p node_modules/node/bin && ln -sf '${process.execPath}' node_modules/node/bin/node`,
+# With the variables below, npm leaves out packages for development and optional ones, unless it is told otherwise.
+case "$*" in *--include=dev*--include=optional*) ;; *) exit 0 ;; esac
+[ -e no-links ] || mkdir -p node_modules/.bin
+mkdir -p ${nodeFolder} && ln -sf '${process.execPath}' ${nodeFolder}/node`,
   );
 });
 
 const env = {
   ...process.env,
-  // Some users set this in their profile.
+  // Some users set these in their profile.
   NODE_ENV: "production",
+  npm_config_omit: "optional",
   PATH: `${folder}/node_modules/.bin:/npm/node-gyp-bin:${folder}/bin:${process.env.PATH}`,
 };
 
@@ -76,15 +79,30 @@ test("packages stay as they are while an app runs on them", () => {
 
 test("npm starts the app with the Node that the packages brought", () => {
   setUp("hello");
-  const node = join(folder, "node_modules/node/bin/node");
+  const node = join(folder, nodeFolder, "node");
   rmSync(node);
   copyFileSync(process.execPath, node);
   cpSync(join(folder, "scripts/hello.ts"), join(folder, "scripts/start.ts"));
-  const { status, stdout } = spawnSync(node, [join(folder, "scripts/setup.mjs"), "start", "a b"], {
+  const words = [join(folder, "scripts/setup.mjs"), "start", "a b"];
+  const { status, stdout } = spawnSync(join(folder, "node_modules/.bin/node"), words, {
     env,
     encoding: "utf8",
   });
   assert.deepEqual([status, stdout], [7, "hello a b\n"]);
+});
+
+test("what the system was told to start at login still finds Node in its earlier place", () => {
+  setUp("hello");
+  const { stdout } = spawnSync(join(folder, "node_modules/node/bin/node"), ["scripts/hello.ts"], {
+    cwd: folder,
+    encoding: "utf8",
+  });
+  assert.equal(stdout, "hello\n");
+});
+
+test("packages can be used where npm may make no links", () => {
+  write("no-links", "");
+  assert.deepEqual(setUp("hello"), { status: 7, output: "Installing packages ...\nhello\n", errors: "" });
 });
 
 test("a failed install is said, and tried again the next time", () => {
