@@ -32,8 +32,8 @@ const JOURNEYS = join("test", "journeys");
  */
 const CORES_FOR_JOURNEYS = 3 / 8;
 /**
- * The language of the computer in journeys. All other tests run in the developer's own. Where this one isn't
- * installed, programs complain about it.
+ * The language of the computer in journeys. All other tests run in English. Where this one isn't installed,
+ * programs complain about it.
  */
 const ANOTHER_LANGUAGE = { LANG: "de_DE.UTF-8", LC_ALL: "de_DE.UTF-8" };
 const words = process.argv.slice(2);
@@ -46,8 +46,6 @@ const isTerminal = process.stdout.isTTY === true;
 
 useOwnFolders();
 leaveSession();
-// Otherwise some bashes that a test starts read the developer's .bashrc, which may take long, or print something.
-process.env.SHLVL = "1";
 if (files.length <= cores) process.env.TAMSEL_PATIENCE_MS ??= `${FEW_FILES_PATIENCE_MS}`;
 // These modules read the variables above as they load.
 const { build } = await import("./build.ts");

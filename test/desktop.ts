@@ -32,6 +32,7 @@ export async function openTestDesktop(
       isRoot: process.getuid?.() === 0,
       switches,
       icon: TEST_ICON,
+      locale: "en-US",
     },
     look: { tone: "dark", background: "#000000" },
     pagesFolder,

@@ -1,14 +1,27 @@
-/** Keeps tests, and every browser and app that they start, away from the desktop of whoever runs them. */
+/** Keeps tests, and every browser and app that they start, away from the settings and the desktop of whoever runs them. */
+import { mkdirSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 
 /**
- * Without these variables, the settings, the autostart folder and the trash lie in a test's own home folder.
+ * What is taken over from a developer: where programs lie, and how they reach the internet. Any other variable
+ * could change what a test sees, such as an agent's key, a setting of Node, or another language.
  */
-const FOLDERS = ["XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME"];
-const DISPLAYS = ["DISPLAY", "WAYLAND_DISPLAY"];
+const KEPT =
+  /^(PATH|SHELL|USER|LOGNAME|TERM|TZ|CI|TMPDIR|TEMP|TAMSEL_.*|NIX_.*|LD_LIBRARY_PATH|NODE_EXTRA_CA_CERTS|.*_proxy)$/i;
+const DISPLAYS = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|XDG_RUNTIME_DIR)$/;
 const BUSES = ["DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"];
 
 export function leaveSession({ keepsDisplay = false } = {}): void {
-  for (const name of [...FOLDERS, ...(keepsDisplay ? [] : DISPLAYS)]) delete process.env[name];
+  const { env } = process;
+  // Windows itself needs variables that its programs don't know.
+  for (const name of process.platform === "win32" ? [] : Object.keys(env))
+    if (!KEPT.test(name) && !(keepsDisplay && DISPLAYS.test(name))) delete env[name];
+  // The developer's Git may sign each commit, or run hooks, and their shell may print something.
+  const home = join(tmpdir(), "home");
+  mkdirSync(home);
+  // Without SHLVL, some bashes take a test's pipe for a remote login.
+  Object.assign(env, { HOME: home, LANG: "C.UTF-8", SHLVL: "1" });
   // A program that is given no address looks for the bus in its usual place.
-  for (const name of BUSES) process.env[name] = "disabled:";
+  for (const name of BUSES) env[name] = "disabled:";
 }

@@ -58,6 +58,7 @@ async function playChat(id: AgentCli, player: Player, seed: number, trace: strin
 
   for (let number = 0; number < TURNS_IN_A_CHAT; number++) {
     const agent = engine.createAgent({
+      cwd: "/",
       ...CHAT,
       warm,
       agentWatch,

@@ -113,6 +113,8 @@ export interface HostBrowserOptions extends Omit<BrowserOptions, keyof BrowserSe
   seats: readonly BrowserSeat[];
   /** The icon of every window, where the browser's own could be seen otherwise. */
   icon: IconShape;
+  /** For dates and times in pages. By default, that of the user's computer. */
+  locale?: string;
 }
 
 const pause = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms).unref());
@@ -160,7 +162,7 @@ export function createBrowserHost(
   /** Set when the user opens DevTools. From then on, windows of the browser's own are wanted. */
   let wantsDevTools = false;
   let version = "";
-  let locale = "";
+  let locale = options.locale ?? "";
 
   const running = () => ({ ...options, ...seat });
   const tools = () => browser!.tools;
