@@ -38,7 +38,7 @@ test("Codex changes nothing at a project's top by which others know what to run,
   const { engine, cli, profile } = await sandboxFor({ cwd, repositoriesInside });
   const rights = Object.entries(fieldsOf(profile.filesystem));
   const kept = rights.flatMap(([path, right]) =>
-    path.startsWith(cwd) ? `${relative(cwd, path)}: ${fieldsOf(right)["."]}` : [],
+    path.startsWith(join(cwd, "/")) ? `${relative(cwd, path)}: ${fieldsOf(right)["."]}` : [],
   );
   const held = [".claude", ".opencode", ".cursor", ".idea", ".zed", ".husky", ".worktrees", ".tamsel/memory"];
   const lying = [".vscode", "mise.toml", "team/rules", "web/.git"];
