@@ -182,6 +182,15 @@ PATH=/not/a/path
   assert.deepEqual([launch.command, ...launch.args], [join(home, ".local/bin/agy"), "-p"]);
 });
 
+test("an agent's commands don't read the user's .bashrc", async (t) => {
+  const { script, write, openShell } = installs(t);
+  write(".bashrc", "echo Welcome");
+  script(".local/bin/claude", "bash -c 'echo Done'");
+  const launch = openShell().launchFor("claude", []);
+  assert.ok(launch.ok);
+  assert.equal((await runProgram(launch, { timeoutMs: 60_000 })).stdout, "Done\n");
+});
+
 test("a login in a home of its own is not led back by folders of the real one", async (t) => {
   const { home, write, openShell } = installs(t);
   write(".profile", 'export XDG_DATA_HOME="$HOME/.local/share" REGION=eu');

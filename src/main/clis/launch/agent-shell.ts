@@ -116,7 +116,11 @@ export function createAgentShell({
       // and say nothing.
       const BUN_TMPDIR = unpackedIn(scratch);
       attempt(() => mkdirSync(BUN_TMPDIR, { recursive: true, mode: 0o700 }));
-      const env = runEnv({ BUN_TMPDIR, ...own });
+      // Says that a shell has started it, as in a terminal. Otherwise bash takes an agent's pipes for a remote
+      // login, and reads the user's `.bashrc` before each command. That could also bring a project's programs
+      // back into a Planner's PATH.
+      const SHLVL = "1";
+      const env = runEnv({ BUN_TMPDIR, ...own, SHLVL });
       return { ok: true, command, args: [...launcher.args, ...args], env, cwd: home };
     },
   };

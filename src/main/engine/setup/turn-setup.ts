@@ -109,12 +109,7 @@ export function turnSetup(
   return setup;
 }
 
-/**
- * Leaves relative folders out of the PATH. In the project, they would let one of its programs pass for a
- * harmless one. Bash would bring them back: it takes an agent's pipes for a remote login, and reads the
- * user's `.bashrc` in the project. `SHLVL` keeps it from that, by saying that another shell has started it.
- */
+/** Leaves relative folders out of the PATH. In the project, they would let one of its programs pass for a harmless one. */
 function withoutProjectPrograms({ PATH, ...env }: Launch["env"]): Launch["env"] {
-  const own = { ...env, SHLVL: "1" };
-  return PATH ? { ...own, PATH: PATH.split(delimiter).filter(isAbsolute).join(delimiter) } : own;
+  return PATH ? { ...env, PATH: PATH.split(delimiter).filter(isAbsolute).join(delimiter) } : env;
 }
