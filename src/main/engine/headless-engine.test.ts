@@ -9,6 +9,7 @@ import { openStage } from "../../../stand-ins/stage.ts";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { until } from "../../../test/until.ts";
+import { AGENT_CLIS, CLI_FACTS } from "../../common/rules/clis/agent-clis.ts";
 import { createAgentModels } from "../clis/catalog/index.ts";
 import { createAgentShell } from "../clis/launch/index.ts";
 import type { AgentEvent } from "./agent-events.ts";
@@ -243,17 +244,24 @@ test("a message waits for the update that has taken its program away, unless it 
   );
 });
 
-test("a CLI that this computer doesn't have is named", async (t) => {
-  const { newAgent } = openEngine(t, undefined, ["codex"]);
-  for (const [choiceId, name] of [
-    ["claude:opus", "Claude Code"],
-    ["opencode:a/m", "OpenCode"],
-    ["cursor:auto", "Cursor"],
-    ["kimi:k3", "Kimi Code"],
-  ] as const) {
-    const { agent, all } = newAgent({ choiceId, lean: true });
-    const error = `${name} was not found. Install it in Settings, Agents, or choose another agent.`;
-    assert.equal((await agent.send("Hello")).error, error);
-    assert.ok(all("error").length <= 1, "said once");
+test("a CLI that this computer doesn't have is named, whatever the agent may do", async (t) => {
+  const { newAgent } = openEngine(t, undefined, []);
+  for (const cli of AGENT_CLIS) {
+    const error = `${CLI_FACTS[cli].label} was not found. Install it in Settings, Agents, or choose another agent.`;
+    for (const level of [CHAT, ASKING, { ...CHAT, mode: "planner" }, { lean: true }]) {
+      const { agent, all } = newAgent({ ...level, choiceId: `${cli}:maker/model` });
+      assert.equal((await agent.send("Hello")).error, error);
+      assert.ok(all("error").length <= 1, "said once");
+    }
   }
+});
+
+test("a Claude that ends before it has read anything is quoted", async (t) => {
+  const { shell, newAgent } = openEngine(t, undefined, []);
+  const program = join(shell.home, ".local/bin/claude");
+  const lastWords = "env: node: No such file or directory";
+  mkdirSync(dirname(program), { recursive: true });
+  writeFileSync(program, `#!/bin/sh\necho '${lastWords}' >&2; exit 127`, { mode: 0o755 });
+  for (const level of [CHAT, ASKING])
+    assert.equal((await newAgent(level).agent.send("Hello")).error, lastWords);
 });

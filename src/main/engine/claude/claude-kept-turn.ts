@@ -63,6 +63,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   /** Claude is between two turns of its own. */
   #resting = false;
   #answered = false;
+  /** For the user, when the message could not be written. */
+  #unsent = "";
   #skippedEmpty = false;
   #withdrawing?: Promise<void>;
   #cancelQuiet?: CancelTimer;
@@ -84,7 +86,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     if (!this.#asked && !turn.stopped) {
       const text = this.messageText(isClaudeCommand(turn.setup.words));
       if (!entry.send(claudeMessage(text, turn.images))) {
-        this.reader.protocolError = "Tamsel could not send the message to Claude.";
+        this.#unsent = "Tamsel could not send the message to Claude.";
         entry.process.kill();
       }
     }
@@ -160,9 +162,11 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   onClose(): void {
     const { protocolDone } = this.reader;
-    const protocolError = this.entry.endedBecause || this.reader.protocolError;
     const silence = protocolDone ? "The agent stopped unexpectedly." : UNFINISHED_MESSAGE;
-    const { stderr, exitError } = this.entry.process;
+    const { stderr, exitError, startFailure: neverStarted } = this.entry.process;
+    // A message can't be written to a Claude that never started, or has just ended. That reason says more.
+    const unsent = neverStarted || stderr.trim() ? "" : this.#unsent;
+    const protocolError = this.entry.endedBecause || this.reader.protocolError || unsent;
     const startFailure = this.#answered ? undefined : startFailureIn(stderr, this.turn);
     const ending = exitError && !protocolError ? crashedEnding : failedEnding;
     const failure = startFailure ?? ending(this.turn, protocolError || exitError || silence);
