@@ -12,6 +12,7 @@ import { createOrigin } from "./origin.ts";
 
 function hostOn(t: TestContext, seats: BrowserSeat[], { xDisplay = "", log = (_line: string) => {} } = {}) {
   const options = {
+    os: "linux" as const,
     seats,
     icon: TEST_ICON,
     display: xDisplay !== "",

@@ -1,6 +1,6 @@
 /** Keeps one browser running for as long as the app does, and makes the browser pages that the app's windows need. */
 import { dateLocale } from "../../common/rules/date-locale.ts";
-import type { Display, Look } from "../desktop.ts";
+import type { Display, Look, Os } from "../desktop.ts";
 import type { IconShape } from "../draw-icon.ts";
 import { Signal } from "../signal.ts";
 import { createXDisplay, type XDisplay } from "../x11/connection.ts";
@@ -109,6 +109,7 @@ const NO_DISPLAY: Display = {
 };
 
 export interface HostBrowserOptions extends Omit<BrowserOptions, keyof BrowserSeat> {
+  os: Os;
   /** The first that starts is taken. */
   seats: readonly BrowserSeat[];
   /** The icon of every window, where the browser's own could be seen otherwise. */
@@ -144,8 +145,12 @@ export function createBrowserHost(
   const onDisplays = new Signal<[change: "added" | "removed" | "changed", display: Display]>();
   const awaited = new Map<string, (page: string) => void>();
   const ours = new Map<string, PageKind>();
-  /** All pages of the browser. A browser that was started with a window ends with the last of them. */
+  /**
+   * All pages of the browser. A browser that was started with a window ends with the last of them. A Mac's goes on until
+   * it is told to quit.
+   */
   const open = new Set<string>();
+  const endsWithWindows = onScreen && options.os !== "darwin";
   let isEnding = false;
   const xDisplay = createXDisplay(onScreen ? options.xDisplay : undefined);
   /** Null where the windows are not on an X server. */
@@ -195,7 +200,7 @@ export function createBrowserHost(
     control().on("Target.targetInfoChanged", ({ targetInfo }) => targetSeen(targetInfo));
     control().on("Target.targetDestroyed", ({ targetId }) => {
       releaseNative(targetId);
-      isEnding = open.delete(targetId) && open.size === 0 && withWindow && onScreen;
+      isEnding = open.delete(targetId) && open.size === 0 && withWindow && endsWithWindows;
       if (ours.delete(targetId)) onPageClosed.emit(targetId);
     });
     service = null;

@@ -27,7 +27,7 @@ export interface ChromiumOptions {
   os: Os;
   /** Says where the session's message bus and the user's folders are. */
   env?: Readonly<Record<string, string | undefined>>;
-  browser: HostBrowserOptions;
+  browser: Omit<HostBrowserOptions, "os">;
   /** The look of the first window, which opens before the app can call `setLook`. */
   look: Look;
   /** The folder with the app's built pages. */
@@ -59,7 +59,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const script = (name: string) => readFileSync(join(options.scriptsFolder, `${name}.js`), "utf8");
   const scripts = { transport: script("transport"), window: script("window") };
   let look = options.look;
-  const host = createBrowserHost(options.browser, origin, () => look, log);
+  const host = createBrowserHost({ ...options.browser, os }, origin, () => look, log);
   const records = createRecords();
   const shell = createShell({ os, outside: options.outside, records });
   const around = createSurroundings(options, host, records);
