@@ -40,6 +40,8 @@ export interface AppParts {
 export interface HostApp extends DesktopApp {
   /** A window took or lost the keyboard. */
   noteFocus(): void;
+  /** The user chose the app in the Dock. */
+  noteChoice(): void;
   /** Lets another copy of the app start. */
   releaseLock(): void;
 }
@@ -102,6 +104,7 @@ export function createApp(parts: AppParts): HostApp {
     onChildGone: () => () => {},
 
     onActivate: activate.listen,
+    noteChoice: () => activate.emit(),
     onDidBecomeActive: becameActive.listen,
     onDidResignActive: resignedActive.listen,
     noteFocus() {

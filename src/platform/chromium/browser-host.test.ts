@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -6,13 +7,19 @@ import { type TestContext, test } from "node:test";
 import { TEST_ICON } from "../../../test/desktop.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
+import { until } from "../../../test/until.ts";
+import type { Os } from "../desktop.ts";
 import { createBrowserHost } from "./browser-host.ts";
 import { type BrowserSeat, findBrowser } from "./find-browser.ts";
 import { createOrigin } from "./origin.ts";
 
-function hostOn(t: TestContext, seats: BrowserSeat[], { xDisplay = "", log = (_line: string) => {} } = {}) {
+function hostOn(
+  t: TestContext,
+  seats: BrowserSeat[],
+  { os = "linux" as Os, xDisplay = "", log = (_line: string) => {} } = {},
+) {
   const options = {
-    os: "linux" as const,
+    os,
     seats,
     icon: TEST_ICON,
     display: xDisplay !== "",
@@ -111,4 +118,32 @@ test("a browser that can't start again because its display has gone tells the en
   await display.close();
   await hasEnded;
   assert.equal(ends, 1);
+});
+
+/** What a Mac tells a running browser by messages, a second start of the program tells it elsewhere. */
+async function openOnMac(t: TestContext) {
+  const { env, close } = await openOwnDisplay();
+  const seat = { program: installed(), profile: scratchFolder(t) };
+  const host = hostOn(t, [seat], { os: "darwin", xDisplay: env.DISPLAY });
+  t.after(close);
+  await host.start();
+  const session = await host.attach(await host.newPage("main"));
+  return {
+    host,
+    startAgain(...words: string[]) {
+      const switches = [`--user-data-dir=${seat.profile}`, "--no-sandbox"];
+      spawn(seat.program, [...switches, ...words], { env: { ...process.env, ...env }, stdio: "ignore" });
+    },
+    countWindows: async () => (await session.send("Target.getTargets")).targetInfos.length,
+  };
+}
+
+test("on a Mac, a click on the browser's icon in the Dock is told, and the browser's own window closes", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const { host, startAgain, countWindows } = await openOnMac(t);
+  const isClicked = new Promise<void>((resolve) => void host.onDockClick.listen(resolve));
+  startAgain();
+  await isClicked;
+  await until(async () => (await countWindows()) === 1, "the end of the browser's own window");
 });

@@ -60,6 +60,8 @@ export interface BrowserHost {
   readonly onFirstWindow: Signal<[page: string]>;
   /** The user closed the window around a page. */
   readonly onPageClosed: Signal<[page: string]>;
+  /** On a Mac: the user has clicked the browser's icon in the Dock. */
+  readonly onDockClick: Signal;
   readonly onServiceEvent: Signal<[notice: ServiceEvent]>;
   readonly onDisplays: Signal<[change: "added" | "removed" | "changed", display: Display]>;
   /** The browser died and runs again, without any page. */
@@ -139,6 +141,7 @@ export function createBrowserHost(
   const onWindowAhead = new Signal<[string]>();
   const onFirstWindow = new Signal<[string]>();
   const onPageClosed = new Signal<[string]>();
+  const onDockClick = new Signal();
   const onRestarted = new Signal<[number]>();
   const onSessionEnded = new Signal();
   const onServiceEvent = new Signal<[ServiceEvent]>();
@@ -196,6 +199,8 @@ export function createBrowserHost(
       open.add(targetInfo.targetId);
       isEnding = false;
       targetSeen(targetInfo);
+      // A browser whose windows are all those of apps answers that click with a new window of its own.
+      if (options.os === "darwin" && /^\w+:\/\/newtab\b/.test(targetInfo.url)) onDockClick.emit();
     });
     control().on("Target.targetInfoChanged", ({ targetInfo }) => targetSeen(targetInfo));
     control().on("Target.targetDestroyed", ({ targetId }) => {
@@ -449,6 +454,7 @@ export function createBrowserHost(
     onWindowAhead,
     onFirstWindow,
     onPageClosed,
+    onDockClick,
     onRestarted,
     onSessionEnded,
     onServiceEvent,

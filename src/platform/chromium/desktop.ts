@@ -183,6 +183,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   }
 
   host.onPageClosed.listen((browserPage) => byBrowserPage.get(browserPage)?.closedByUser());
+  host.onDockClick.listen(() => app.noteChoice());
   host.onRestarted.listen((exitCode) => {
     byBrowserPage.clear();
     for (const window of everyWindow()) {
