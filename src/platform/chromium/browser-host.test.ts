@@ -138,12 +138,19 @@ async function openOnMac(t: TestContext) {
   };
 }
 
-test("on a Mac, a click on the browser's icon in the Dock is told, and the browser's own window closes", {
+test("on a Mac, a click in the Dock and a link from another app are told, and the browser's own windows close", {
   skip: lacksDisplay(),
 }, async (t) => {
   const { host, startAgain, countWindows } = await openOnMac(t);
-  const isClicked = new Promise<void>((resolve) => void host.onDockClick.listen(resolve));
-  startAgain();
-  await isClicked;
-  await until(async () => (await countWindows()) === 1, "the end of the browser's own window");
+  const told: string[] = [];
+  host.onDockClick.listen(() => told.push("click"));
+  host.onForeignLink.listen((url) => told.push(url));
+  const link = "http://127.0.0.1:9/?a=1&b=2";
+  for (const words of [[], [link]]) {
+    const count = told.length;
+    startAgain(...words);
+    await until(() => told.length > count);
+    await until(async () => (await countWindows()) === 1, "the end of the browser's own window");
+  }
+  assert.deepEqual(told, ["click", link]);
 });

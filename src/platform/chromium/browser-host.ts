@@ -62,6 +62,8 @@ export interface BrowserHost {
   readonly onPageClosed: Signal<[page: string]>;
   /** On a Mac: the user has clicked the browser's icon in the Dock. */
   readonly onDockClick: Signal;
+  /** On a Mac: the system took this browser for the user's own, and handed it a link from another app. */
+  readonly onForeignLink: Signal<[url: string]>;
   readonly onServiceEvent: Signal<[notice: ServiceEvent]>;
   readonly onDisplays: Signal<[change: "added" | "removed" | "changed", display: Display]>;
   /** The browser died and runs again, without any page. */
@@ -120,6 +122,12 @@ export interface HostBrowserOptions extends Omit<BrowserOptions, keyof BrowserSe
   locale?: string;
 }
 
+interface SeenPage {
+  targetId: string;
+  url: string;
+  openerId?: string;
+}
+
 const pause = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms).unref());
 
 const settlesWithin = (limitMs: number, work: Promise<unknown>) =>
@@ -142,6 +150,7 @@ export function createBrowserHost(
   const onFirstWindow = new Signal<[string]>();
   const onPageClosed = new Signal<[string]>();
   const onDockClick = new Signal();
+  const onForeignLink = new Signal<[string]>();
   const onRestarted = new Signal<[number]>();
   const onSessionEnded = new Signal();
   const onServiceEvent = new Signal<[ServiceEvent]>();
@@ -199,8 +208,7 @@ export function createBrowserHost(
       open.add(targetInfo.targetId);
       isEnding = false;
       targetSeen(targetInfo);
-      // A browser whose windows are all those of apps answers that click with a new window of its own.
-      if (options.os === "darwin" && /^\w+:\/\/newtab\b/.test(targetInfo.url)) onDockClick.emit();
+      if (options.os === "darwin") openedBySystem(targetInfo);
     });
     control().on("Target.targetInfoChanged", ({ targetInfo }) => targetSeen(targetInfo));
     control().on("Target.targetDestroyed", ({ targetId }) => {
@@ -329,15 +337,7 @@ export function createBrowserHost(
     return made;
   }
 
-  function targetSeen({
-    targetId,
-    url,
-    openerId,
-  }: {
-    targetId: string;
-    url: string;
-    openerId?: string;
-  }): void {
+  function targetSeen({ targetId, url, openerId }: SeenPage): void {
     awaited.get(url)?.(targetId);
     awaited.delete(url);
     // A page that opens a window of its own has already said where to (`surface.ts`).
@@ -345,6 +345,14 @@ export function createBrowserHost(
     // Before a window's first page can refuse keys, one of them may open a window of the browser's own.
     else if (/^(chrome|edge|devtools):/.test(url) && !options.devToolsPort && !wantsDevTools)
       closePage(targetId);
+  }
+
+  function openedBySystem({ targetId, url, openerId }: SeenPage): void {
+    // A browser whose windows are all those of apps answers a click in the Dock with a new window of its own.
+    if (/^\w+:\/\/newtab\b/.test(url)) onDockClick.emit();
+    if (openerId || options.devToolsPort || !/^(https?|file):/.test(url)) return;
+    closePage(targetId);
+    onForeignLink.emit(url);
   }
 
   /** Waits for the window that opens on this page. */
@@ -455,6 +463,7 @@ export function createBrowserHost(
     onFirstWindow,
     onPageClosed,
     onDockClick,
+    onForeignLink,
     onRestarted,
     onSessionEnded,
     onServiceEvent,

@@ -27,6 +27,19 @@ test("links, files and folders are opened by the system's own program, never thr
   }
 });
 
+test("a link that came to the app's browser is opened in the user's own copy of it", async () => {
+  const started: [string, string[]][] = [];
+  const run = async (name: string, words: string[]) => void started.push([name, words]);
+  const shell = createShell({ os: "darwin", outside: true, records: createRecords(), run });
+  const url = "https://example.com/?a=1&b=2";
+  await shell.openInOwnCopy("/Applications/Google Chrome.app/Contents/MacOS/Google Chrome", url);
+  await shell.openInOwnCopy("/opt/homebrew/bin/chromium", url);
+  assert.deepEqual(started, [
+    ["open", ["-n", "-a", "/Applications/Google Chrome.app", "--args", url]],
+    ["/opt/homebrew/bin/chromium", [url]],
+  ]);
+});
+
 test("a place on the screen belongs to the nearest display, a window to the one that shows most of it", () => {
   const display = (id: number, bounds: Rect): Display => ({ id, bounds, workArea: bounds, scaleFactor: 1 });
   const left = display(1, { x: 0, y: 0, width: 1000, height: 800 });

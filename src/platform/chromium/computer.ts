@@ -104,8 +104,16 @@ export interface ShellParts {
   run?: (program: string, args: string[]) => Promise<void>;
 }
 
+export interface HostShell extends Shell {
+  /**
+   * Opens an address in the user's own copy of a browser that the app runs too. A Mac's `open` could hand the address to
+   * the app's copy again, unless it is to start another one. That one passes it on to the user's if there is one.
+   */
+  openInOwnCopy(browser: string, url: string): Promise<void>;
+}
+
 /** `explorer` and `start` get the address as one argument of a program, never as a line for a shell. */
-export function createShell({ os, outside, records, run = runProgram }: ShellParts): Shell {
+export function createShell({ os, outside, records, run = runProgram }: ShellParts): HostShell {
   const open = async (what: string, program: string, args: string[]) => {
     if (outside) await run(program, args);
     else records.opened.push(what);
@@ -117,6 +125,10 @@ export function createShell({ os, outside, records, run = runProgram }: ShellPar
       await open(url, opener, os === "darwin" && !activate ? ["-g", href] : [href]);
     },
     openPath: (path) => open(path, opener, [path]),
+    openInOwnCopy(browser, url) {
+      const [bundle] = /^.+?\.app(?=\/Contents\/)/.exec(browser) ?? [];
+      return bundle ? open(url, opener, ["-n", "-a", bundle, "--args", url]) : open(url, browser, [url]);
+    },
     reveal(path) {
       if (os === "darwin") return open(path, opener, ["-R", path]);
       if (os === "win32") return open(path, opener, [`/select,${path}`]);

@@ -84,6 +84,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     if (/^(https?|mailto):/i.test(url)) void shell.openExternal(url).catch((error) => log(String(error)));
   }
 
+  function openForeignLink(url: string): void {
+    void shell.openInOwnCopy(host.running().program, url).catch((error) => log(String(error)));
+  }
+
   // --------------------------------------------------------------------------------------------------- windows
 
   /** The browser's first window loads the page that draws it while the app still starts. */
@@ -184,6 +188,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   host.onPageClosed.listen((browserPage) => byBrowserPage.get(browserPage)?.closedByUser());
   host.onDockClick.listen(() => app.noteChoice());
+  host.onForeignLink.listen(openForeignLink);
   host.onRestarted.listen((exitCode) => {
     byBrowserPage.clear();
     for (const window of everyWindow()) {
@@ -316,6 +321,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     windowOf: (page) => [...windows.values()].find((window) => window.pages.some(({ id }) => id === page)),
     nativeWindowOf,
     takenKeys: () => keys.taken(),
+    openForeignLink,
     log,
   });
 

@@ -21,6 +21,8 @@ export interface OtherSitesParts {
   windowOf(page: number): HostWindow | undefined;
   nativeWindowOf(window: HostWindow): Promise<NativeWindow | null>;
   takenKeys(): readonly KeyPattern[];
+  /** A link from another app, which a Mac has handed to a browser of the app. */
+  openForeignLink(url: string): void;
   log(line: string): void;
 }
 
@@ -57,6 +59,7 @@ export function createOtherSites(parts: OtherSitesParts) {
         sendKeys();
       },
       onCovered: covered.listen,
+      openForeignLink: parts.openForeignLink,
       async windowAround(page) {
         const window = parts.windowOf(page);
         const native = window && (await parts.nativeWindowOf(window));

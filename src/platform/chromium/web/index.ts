@@ -15,6 +15,7 @@ export interface WebViewParts extends PageHost {
   /** Null where pages are shown as pictures. */
   windows: PageWindows | null;
   setKeysOfApp(keys: readonly KeyPattern[]): void;
+  openForeignLink(url: string): void;
   log(line: string): void;
 }
 
@@ -90,8 +91,9 @@ function createStore(profile: string, parts: WebViewParts): Store {
     const density = Math.max(...parts.displays().map(({ scaleFactor }) => scaleFactor));
     const switches = [...(parts.browser.switches ?? []), ...proxySwitches(parts.proxy?.())];
     const options = { ...parts.browser, profile, switches };
+    const foreignLink = parts.os === "darwin" ? parts.openForeignLink : undefined;
     const starting = stopped
-      .then(() => startStoreBrowser(options, density, parts.windows))
+      .then(() => startStoreBrowser(options, density, parts.windows, foreignLink))
       .catch((error: Error) => {
         if (!parts.windows) throw error;
         parts.log(`Pages of other sites are shown as pictures. ${error.message}`);

@@ -115,11 +115,15 @@ const CLOSE_LIMIT_MS = 3000;
  */
 const REQUEST_MS = 4000;
 
-/** With `windows` its pages can be put into the windows of the app. Rejects when the browser's windows don't come. */
+/**
+ * With `windows` its pages can be put into the windows of the app. Rejects when the browser's windows don't come.
+ * `foreignLink` hears of an address that the system wants to have opened, as it takes this browser for the user's own.
+ */
 export async function startStoreBrowser(
   options: BrowserOptions,
   density: number,
   windows: PageWindows | null,
+  foreignLink?: (url: string) => void,
 ): Promise<StoreBrowser> {
   mkdirSync(options.profile, { recursive: true, mode: 0o700 });
   removeForeignLock(options.profile);
@@ -202,6 +206,8 @@ export async function startStoreBrowser(
     const isAwaited = asked && (!own || targetInfo.openerId === (await opener.promise).id);
     if (isAwaited) return asked.take({ ...page, window: windowFor(asked.size, url) });
     if (!waitingForDebugger) return;
+    // What a page opens has no address yet.
+    if (!targetInfo.openerId && /^(https?|file):/.test(targetInfo.url)) foreignLink?.(targetInfo.url);
     const hasWindow = own && (await isInNewWindow(page.id).catch(() => false));
     const target = { ...page, window: hasWindow ? windowFor(FIRST_SIZE) : null };
     const refused = await holders.get(targetInfo.openerId)?.opened(target);

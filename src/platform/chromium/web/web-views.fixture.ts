@@ -26,6 +26,7 @@ export const webViewsIn = (
     windowAround: async () => null,
     onCovered: () => nothing,
     setKeysOfApp: nothing,
+    openForeignLink: nothing,
     log: nothing,
     ...parts,
   });
