@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { BUILD } from "../scripts/build.ts";
 import { type ChromiumDesktop, createChromiumDesktop } from "../src/platform/chromium/desktop.ts";
 import { findBrowser } from "../src/platform/chromium/find-browser.ts";
+import type { Os } from "../src/platform/desktop.ts";
 import type { IconShape } from "../src/platform/draw-icon.ts";
 import { provideBuild } from "./build.ts";
 
@@ -18,13 +19,14 @@ export async function openTestDesktop(
   pagesFolder: string,
   switches: readonly string[] = [],
   xDisplay?: string,
+  os: Os = "linux",
 ): Promise<ChromiumDesktop> {
   await provideBuild();
   const profile = mkdtempSync(join(tmpdir(), "tamsel-test-"));
   const program = findBrowser({ os: "linux", env: process.env });
   if (!program) throw new Error("No Chromium-family browser was found.");
   const desktop = createChromiumDesktop({
-    os: "linux",
+    os,
     browser: {
       seats: [{ program, profile }],
       display: xDisplay !== undefined,

@@ -169,6 +169,9 @@ const UNWANTED_FEATURES = [
   "MediaRouter",
   "NetworkTimeServiceQuerying",
   "OptimizationHints",
+  // On a Mac, a browser without a window would end and start again for an update. The app would take that for the
+  // user's Quit.
+  "SmartRestart",
   "Translate",
   // The pages of an address bar that nobody sees: over a second of computing for each window without a display.
   "WebUIOmniboxAimPopup",

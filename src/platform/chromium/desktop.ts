@@ -198,6 +198,8 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       window.reenter();
     }
     for (const window of dialogWindows) window.open();
+    // A Mac's browser ends only when it is told to quit, in its menu or in the Dock.
+    if (os === "darwin" && exitCode === 0) app.quit();
   });
 
   function listenToSurface(window: HostWindow, surface: Surface): void {

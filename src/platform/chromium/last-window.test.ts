@@ -29,6 +29,29 @@ test("a window opens again right after the browser's only one has closed", {
   }
 });
 
+test("on a Mac, the app quits when the user has told its browser to", { skip: lacksDisplay() }, async (t) => {
+  const folder = scratchFolder(t);
+  writeFileSync(join(folder, "page.html"), "<!doctype html><title>Page</title>");
+  const display = await openOwnDisplay();
+  // This computer's browser ends with its last window, as a Mac's does when it is told to quit.
+  const desktop = await openTestDesktop(folder, [], display.env.DISPLAY, "darwin");
+  t.after(async () => {
+    await desktop.close();
+    await display.close();
+  });
+  const isAsked = new Promise<void>((resolve) => {
+    desktop.app.onBeforeQuit((event) => {
+      event.preventDefault();
+      resolve();
+    });
+  });
+  const page = desktop.windows.createPage({ kind: "dashboard", file: "page.html" });
+  desktop.windows.create({ width: 400, height: 300 }).addView(page);
+  await until(() => !page.isLoading());
+  page.run("top.close()").catch(() => {});
+  await isAsked;
+});
+
 test("a window that was asked of a browser that was ending is the next one's", {
   skip: lacksDisplay(),
 }, async (t) => {
