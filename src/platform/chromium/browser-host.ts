@@ -195,7 +195,7 @@ export function createBrowserHost(
     // screen the browser makes no hidden pages while it has no window.
     const blank = withWindow ? blankPage("main", ++lastWindow, look(), seat.profile) : undefined;
     if (blank && onScreen && !hasPlace(seat.profile, blank.placementKey))
-      placeFirstWindow(seat.profile, blank.placementKey, await displayAtPointer(xDisplay));
+      placeFirstWindow(seat.profile, blank.placementKey, options.os, await displayAtPointer(xDisplay));
     if (blank) onWindowAhead.emit(blank.desktopId);
     const mine = startBrowser(running(), look(), blank);
     const window = blank ? windowOn(blank) : null;

@@ -2,7 +2,7 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
-import type { Look, Rect } from "../desktop.ts";
+import type { Look, Os, Rect } from "../desktop.ts";
 
 interface Preferences {
   autofill?: object;
@@ -22,13 +22,23 @@ const LARGEST: Rect = { x: 0, y: 0, width: 30_000, height: 30_000 };
  * The first window that ever opens under this key fills that display from its first frame. Each later one opens where
  * the user left the one before, which the browser notes by itself.
  */
-export function placeFirstWindow(profile: string, key: string, display: Rect = LARGEST): void {
+export function placeFirstWindow(profile: string, key: string, os: Os, display: Rect = LARGEST): void {
   const before = readPreferences(join(profile, "Default", "Preferences"));
   const { x: left, y: top, width, height } = display;
-  const place = { left, top, right: left + width, bottom: top + height, maximized: true };
+  const edges = { left, top, right: left + width, bottom: top + height };
+  const place = os === "darwin" ? fitted(edges) : { ...edges, maximized: true };
   const app_window_placement = { ...before.browser?.app_window_placement, [key]: place };
   const wanted = { ...before, browser: { ...before.browser, app_window_placement } };
   writeIfPossible(join(profile, "Default"), "Preferences", JSON.stringify(wanted));
+}
+
+/**
+ * On a Mac no window is maximised, and the browser cuts a large one down in its height only. But one that comes from a
+ * display with another work area is fitted into the present one.
+ */
+function fitted(edges: Record<"left" | "top" | "right" | "bottom", number>) {
+  const workArea = Object.entries(edges).map(([edge, at]) => [`work_area_${edge}`, at]);
+  return { ...edges, ...Object.fromEntries(workArea), maximized: false };
 }
 
 export function hasPlace(profile: string, key: string): boolean {
