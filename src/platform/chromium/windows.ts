@@ -356,9 +356,13 @@ export class HostWindow implements AppWindow {
     return this.#parent;
   }
 
+  /** A browser's window lets nothing show through. Whoever asks for that must keep its background solid. */
+  setMaterial(material: "under-window" | null): void {
+    if (material) throw new Error("This window can't be see-through.");
+  }
+
   setAlwaysOnTop = () => {};
   setOnEveryDesktop = () => {};
-  setMaterial = () => {};
   setWindowButtonsVisible = () => {};
   setWindowButtonPosition = () => {};
   setTitleBarOverlay = () => {};
