@@ -6,7 +6,13 @@ import type { Log } from "../../base/reporting.ts";
 import type { Environment } from "../../base/system.ts";
 import { attempt } from "../../base/thrown.ts";
 import { findSpeechHelper, type ProbeResult, probeSpeechEngine } from "./speech-probe.ts";
-import { type DictationSupport, dictationSupport, isWorthProbing, type Machine } from "./support-rules.ts";
+import {
+  type DictationSupport,
+  dictationSupport,
+  isWorthProbing,
+  type Machine,
+  NO_DICTATION,
+} from "./support-rules.ts";
 
 export interface SpeechEngine {
   /** Asks the engine once a launch; a second call joins the first. Until it has answered, `support` goes by the computer. */
@@ -38,7 +44,9 @@ export function createSpeechEngine(parts: SpeechEngineParts): SpeechEngine {
   let probing: Promise<void> | undefined;
   let isSettled = false;
 
-  const support = () => dictationSupport(machine, answer);
+  // A working copy may lack the engine, and then no update of the system helps. An installed app always has one.
+  const hasEngine = app.isPackaged || findSpeechHelper(app, env) !== "";
+  const support = () => (hasEngine ? dictationSupport(machine, answer) : NO_DICTATION);
 
   /**
    * Asks the engine whether it can run. A busy computer can hold the answer up. So it is asked several times
@@ -55,7 +63,7 @@ export function createSpeechEngine(parts: SpeechEngineParts): SpeechEngine {
   }
 
   async function probe(): Promise<void> {
-    if (!isWorthProbing(machine)) return;
+    if (!hasEngine || !isWorthProbing(machine)) return;
     const result = await ask();
     const before = support().supported;
     answer = result;

@@ -25,7 +25,7 @@ export function dictationSupport(machine: Machine, probe: ProbeResult | null): D
   const obstacle = machineObstacle(machine) ?? (answer && engineObstacle(answer));
   if (obstacle) return { supported: false, ...obstacle };
   // Linux has no engine of its own, so there only one that has answered can be counted on.
-  if (machine.os === "linux" && !answer) return { supported: false, ...ELSEWHERE };
+  if (machine.os === "linux" && !answer) return NO_DICTATION;
   return { supported: true, assetsInstalled: answer?.assets_installed === true };
 }
 
@@ -40,6 +40,7 @@ interface Obstacle {
 }
 
 const ELSEWHERE: Obstacle = { reason: "chip", message: "Dictation is not available on this computer." };
+export const NO_DICTATION: DictationSupport = { supported: false, ...ELSEWHERE };
 
 function machineObstacle({ os, arch, osVersion }: Machine): Obstacle | null {
   if (os === "linux") return null;

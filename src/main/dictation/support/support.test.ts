@@ -102,3 +102,20 @@ test("a silent helper is given up and killed, and asked again where only its ans
   // The first helper ignores SIGTERM and would run for a minute. Now it is killed.
   await clock.turn(1500);
 });
+
+test("a Mac without the speech engine is offered no dictation, nor told to update its system for it", () => {
+  for (const version of ["15.5", "26.0"]) {
+    const engine = createSpeechEngine({
+      app: { os: "darwin", isPackaged: false, resourcesPath: "/nowhere/build" },
+      env: { TAMSEL_SIMULATE_MACOS: version },
+      clock: systemClock,
+      log: () => {},
+      supportChanged: () => {},
+      isQuitting: () => false,
+    });
+    assert.partialDeepStrictEqual(engine.support(), {
+      supported: false,
+      message: "Dictation is not available on this computer.",
+    });
+  }
+});
