@@ -43,11 +43,12 @@ export async function openNotifications(
   const world = {
     isBackendUp,
     isActive: false,
+    hasPanels: true,
     pagesLoad: true,
     switches: { enabled: true, popup: true, sound: true },
   };
   const windows: CardWindow[] = [];
-  const systemNotifications: SystemNotification[] = [];
+  const systemNotifications: (SystemNotification & { click(): void })[] = [];
   const did: string[] = [];
   const lines: string[] = [];
   const signals = {
@@ -113,14 +114,17 @@ export async function openNotifications(
         hide: () => did.push("hide"),
         show: () => did.push("show"),
       },
-      windows: { onFocus: new Signal<[AppWindow]>().listen, canShowPanels: async () => true },
+      windows: { onFocus: new Signal<[AppWindow]>().listen, canShowPanels: async () => world.hasPanels },
       screen: createScreen(
         () => [displayAt(1, 0), RIGHT_DISPLAY],
         () => () => {},
         async () => ({ x: 5, y: 5 }),
       ),
       sound: { play: async () => void did.push("tone") },
-      notifications: { isSupported: () => true, show: (shown) => void systemNotifications.push(shown) },
+      notifications: {
+        isSupported: () => true,
+        show: (shown, click) => void systemNotifications.push({ ...shown, click }),
+      },
     },
     ...hostChanges,
   });

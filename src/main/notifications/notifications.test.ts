@@ -129,6 +129,15 @@ test("on a Mac, a click that left the app inactive hides and shows it before the
   }
 });
 
+test("on a Mac without cards, a click on the system's notification only opens the chat", async (t) => {
+  const { nudge, world, systemNotifications, clock, did } = await openNotifications(t, { os: "darwin" });
+  world.hasPanels = false;
+  await nudge({ sound: false });
+  systemNotifications[0]!.click();
+  await clock.turn(500);
+  assert.deepEqual(did, ["open agents"]);
+});
+
 test("a changed microphone level is told only on request, with a way back", async (t) => {
   const event = { type: "mic_level_adjusted", reason: "restored", from: 20, to: 75 } as const;
   const quiet = await openNotifications(t);

@@ -27,7 +27,7 @@ export function createCardActivation(
   host: Pick<Host, "os" | "clock" | "log" | "desktop" | "mainWindow" | "isQuietLaunch">,
 ): CardActivation {
   const { clock, log, mainWindow } = host;
-  const { app } = host.desktop;
+  const { app, windows } = host.desktop;
   const isNeeded = host.os === "darwin" && !host.isQuietLaunch;
   let press = { at: Number.NEGATIVE_INFINITY, wasActive: false };
   let becameActiveAt = Number.NEGATIVE_INFINITY;
@@ -41,7 +41,8 @@ export function createCardActivation(
 
   async function repairAfter(settleMs: number): Promise<void> {
     const { at, wasActive } = isPressRecent() ? press : pressNow();
-    if (!isNeeded || wasActive) return;
+    // A click on one of the system's own notifications needs no repair, and would see the window go and come back.
+    if (!isNeeded || wasActive || !(await windows.canShowPanels())) return;
     await sleep(clock, settleMs);
     if (becameActiveAt >= at - SLACK_MS) return;
 
