@@ -40,8 +40,8 @@ export interface AppParts {
 export interface HostApp extends DesktopApp {
   /** A window took or lost the keyboard. */
   noteFocus(): void;
-  /** The user chose the app in the Dock. */
-  noteChoice(): void;
+  /** The user chose the app in the Dock. False if it has been in front for a while, so that they must want something else. */
+  noteChoice(): boolean;
   /** Lets another copy of the app start. */
   releaseLock(): void;
 }
@@ -51,6 +51,7 @@ export interface HostApp extends DesktopApp {
  * hangs must not keep this one from starting.
  */
 const LONGEST_TURN_MS = 2000;
+const LONGEST_ACTIVATION_MS = 1000;
 
 export function createApp(parts: AppParts): HostApp {
   const { records, exitProcess = (code) => process.exit(code) } = parts;
@@ -61,6 +62,7 @@ export function createApp(parts: AppParts): HostApp {
   const resignedActive = new Signal();
   let lock: Server | null = null;
   let active = false;
+  let activeSince = 0;
   let ready: Promise<void> | null = null;
   let hiddenWindows: AppWindow[] = [];
   let settling: NodeJS.Timeout | null = null;
@@ -104,7 +106,12 @@ export function createApp(parts: AppParts): HostApp {
     onChildGone: () => () => {},
 
     onActivate: activate.listen,
-    noteChoice: () => activate.emit(),
+    noteChoice() {
+      // The click itself brings the app to the front.
+      if (active && performance.now() - activeSince > LONGEST_ACTIVATION_MS) return false;
+      activate.emit();
+      return true;
+    },
     onDidBecomeActive: becameActive.listen,
     onDidResignActive: resignedActive.listen,
     noteFocus() {
@@ -115,6 +122,7 @@ export function createApp(parts: AppParts): HostApp {
         const now = parts.hasFocus();
         if (now === active) return;
         active = now;
+        activeSince = performance.now();
         (active ? becameActive : resignedActive).emit();
       }, 50);
     },

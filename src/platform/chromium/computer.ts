@@ -106,10 +106,10 @@ export interface ShellParts {
 
 export interface HostShell extends Shell {
   /**
-   * Opens an address in the user's own copy of a browser that the app runs too. A Mac's `open` could hand the address to
-   * the app's copy again, unless it is to start another one. That one passes it on to the user's if there is one.
+   * Opens an address, or a new window, in the user's own copy of a browser that the app runs too. A Mac's `open` could
+   * hand that to the app's copy again, unless it is to start another one, which passes it on to the user's if there is one.
    */
-  openInOwnCopy(browser: string, url: string): Promise<void>;
+  openInOwnCopy(browser: string, url?: string): Promise<void>;
 }
 
 /** `explorer` and `start` get the address as one argument of a program, never as a line for a shell. */
@@ -126,8 +126,10 @@ export function createShell({ os, outside, records, run = runProgram }: ShellPar
     },
     openPath: (path) => open(path, opener, [path]),
     openInOwnCopy(browser, url) {
+      const words = url ? [url] : [];
       const [bundle] = /^.+?\.app(?=\/Contents\/)/.exec(browser) ?? [];
-      return bundle ? open(url, opener, ["-n", "-a", bundle, "--args", url]) : open(url, browser, [url]);
+      if (!bundle) return open(url ?? browser, browser, words);
+      return open(url ?? bundle, opener, ["-n", "-a", bundle, "--args", ...words]);
     },
     reveal(path) {
       if (os === "darwin") return open(path, opener, ["-R", path]);

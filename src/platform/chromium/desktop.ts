@@ -84,7 +84,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     if (/^(https?|mailto):/i.test(url)) void shell.openExternal(url).catch((error) => log(String(error)));
   }
 
-  function openForeignLink(url: string): void {
+  function openInUsersBrowser(url?: string): void {
     void shell.openInOwnCopy(host.running().program, url).catch((error) => log(String(error)));
   }
 
@@ -187,8 +187,9 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   }
 
   host.onPageClosed.listen((browserPage) => byBrowserPage.get(browserPage)?.closedByUser());
-  host.onDockClick.listen(() => app.noteChoice());
-  host.onForeignLink.listen(openForeignLink);
+  // If the user's own copy of the browser doesn't run, a click on its icon comes to the app's.
+  host.onDockClick.listen(() => app.noteChoice() || openInUsersBrowser());
+  host.onForeignLink.listen(openInUsersBrowser);
   host.onRestarted.listen((exitCode) => {
     byBrowserPage.clear();
     for (const window of everyWindow()) {
@@ -323,7 +324,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     windowOf: (page) => [...windows.values()].find((window) => window.pages.some(({ id }) => id === page)),
     nativeWindowOf,
     takenKeys: () => keys.taken(),
-    openForeignLink,
+    openForeignLink: openInUsersBrowser,
     log,
   });
 

@@ -1,5 +1,7 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { openTestDesktop } from "../../../test/desktop.ts";
@@ -50,6 +52,32 @@ test("on a Mac, the app quits when the user has told its browser to", { skip: la
   await until(() => !page.isLoading());
   page.run("top.close()").catch(() => {});
   await isAsked;
+});
+
+test("on a Mac, a click in the Dock while the app is in front opens the user's own browser", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const folder = scratchFolder(t);
+  writeFileSync(join(folder, "page.html"), "<!doctype html><title>Page</title>");
+  const display = await openOwnDisplay();
+  const desktop = await openTestDesktop(folder, [], display.env.DISPLAY, "darwin");
+  t.after(async () => {
+    await desktop.close();
+    await display.close();
+  });
+  const page = desktop.windows.createPage({ kind: "dashboard", file: "page.html" });
+  desktop.windows.create({ width: 400, height: 300 }).addView(page);
+  await until(() => desktop.app.isActive());
+  // A second start of the program has the running browser open a window, as a click in the Dock does on a Mac.
+  const program = findBrowser({ os: "linux", env: process.env })!;
+  const profile = dirname(desktop.app.crashDumpsPath());
+  const env = { ...process.env, ...display.env };
+  // A click just after the window came to the front counts as the one that brought it there.
+  for (let clicks = 0; clicks < 20 && desktop.records.opened.length === 0; clicks++) {
+    spawn(program, [`--user-data-dir=${profile}`, "--no-sandbox"], { env, stdio: "ignore" });
+    await sleep(2000);
+  }
+  assert.equal(desktop.records.opened[0], program);
 });
 
 test("a window that was asked of a browser that was ending is the next one's", {
