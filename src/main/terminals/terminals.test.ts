@@ -25,7 +25,7 @@ function open(t: TestContext, launchLine = 'echo "$WHO $WHAT"', env = {}) {
   const pushes: { id: string; data?: string; status?: string }[] = [];
   const host = {
     ...plain,
-    env: { ...plain.env, CLAUDECODE: "1", TERM: "dumb", ...env },
+    env: { ...plain.env, CLAUDECODE: "1", TERM: "dumb", TERM_SESSION_ID: "w0", ...env },
     pages: { ...plain.pages, push: (_: unknown, payload: unknown) => void pushes.push(payload as never) },
   };
   const sessions: ReviewedSession[] = [];
@@ -80,7 +80,7 @@ test("a shell starts at home with clean variables, follows a resize, and keeps i
   const made = await ask("createShell", { cwd: "  " });
   assert.ok(made.ok);
   const { id } = made.shell;
-  tell("writeShell", { id, data: 'echo "[$PWD $TERM $CLAUDECODE $(stty size)]"\r' });
+  tell("writeShell", { id, data: 'echo "[$PWD $TERM $CLAUDECODE$TERM_SESSION_ID $(stty size)]"\r' });
   await prints(id, `[${home} xterm-256color  36 120]`);
   tell("resizeShell", { id, cols: 90, rows: "junk" });
   tell("writeShell", { id, data: "stty size; exit 3\r" });

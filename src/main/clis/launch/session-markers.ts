@@ -14,9 +14,10 @@ const SESSION_MARKERS = new Set([
 ]);
 
 /**
- * Variables in which a shell, npm or git tells its children where they work. An agent would take that place
- * for its own. Some users also set git's in their start-up files, for a repository of settings: every agent
- * would then commit there.
+ * Variables in which a terminal, a shell, npm or git tells its children where they work. An agent would take
+ * that place for its own. Some users also set git's in their start-up files, for a repository of settings:
+ * every agent would then commit there. And on a Mac, each shell would take up the session of the window that
+ * the app was started in.
  */
 const PLACE_NOTES = new Set([
   "_",
@@ -24,6 +25,9 @@ const PLACE_NOTES = new Set([
   "OLDPWD",
   "SHLVL",
   "INIT_CWD",
+  "TERM_PROGRAM",
+  "TERM_PROGRAM_VERSION",
+  "TERM_SESSION_ID",
   "GIT_DIR",
   "GIT_WORK_TREE",
   "GIT_COMMON_DIR",
