@@ -6,8 +6,8 @@ import { createLocalSocketPath } from "../base/sockets/local-socket-path.ts";
 import { hostOs } from "../base/system.ts";
 import { resolveUserDataDir } from "./folders/data-dir.ts";
 
-export const RUNS_ALREADY =
-  "Tamsel runs already. Its window comes forward. For a newer version, quit it with Ctrl+Q and start it again.";
+const QUIT_KEYS = hostOs() === "darwin" ? "Cmd+Q" : "Ctrl+Q";
+export const RUNS_ALREADY = `Tamsel runs already. Its window comes forward. For a newer version, quit it with ${QUIT_KEYS} and start it again.`;
 
 export function instanceSocket(dataDir: string, os: Os): string {
   return createLocalSocketPath({ dataDir, os })("instance.sock");
