@@ -9,6 +9,7 @@ import { dirname, join, relative } from "node:path";
 import { run } from "node:test";
 import { pathToFileURL } from "node:url";
 import { inspect, promisify } from "node:util";
+import { findBrowser } from "../src/platform/chromium/find-browser.ts";
 import { leaveSession } from "../test/leave-session.ts";
 import { provideBrowser } from "./browser.ts";
 import { check } from "./check.ts";
@@ -55,10 +56,16 @@ const { LONGEST_TEST_MS, PATIENCE_MS } = await import("../test/patience.ts");
 const checked = words.length > 0 || check();
 // Most tests need no bundle, so they run even when the bundler fails.
 await Promise.all([
-  provideBrowser().then(provideDisplay),
+  provideBrowser().then(nameBrowser).then(provideDisplay),
   build().catch((error: Error) => fail(error.message)),
   words.length === 0 && stripTypes(),
 ]);
+
+/** Tests look for the browser on the PATH, where no Mac has it. */
+function nameBrowser(): void {
+  if (process.platform === "darwin")
+    process.env.TAMSEL_BROWSER ??= findBrowser({ os: "darwin", env: process.env })!;
+}
 
 let pageRunner: ReturnType<typeof openPageRunner> | undefined;
 // More journeys at once, or anything beside them, would take longer than one after the other.

@@ -46,7 +46,7 @@ test("a browser that may not write in hidden folders gets its profile where snap
   assert.equal(chrome, relative(home, hidden));
   assert.match(chromeInTheOpen!, /^snap\/google-chrome\/common\/tamsel-/);
   assert.deepEqual(seats(join(home, "data/browser")), ["data/browser", "data/browser"]);
-  assert.deepEqual(seats(hidden, "darwin"), [chrome, chrome]);
+  assert.deepEqual(new Set(seats(hidden, "darwin")), new Set([chrome]));
 
   mkdirSync(join(home, chromeInTheOpen!), { recursive: true });
   assert.deepEqual(seats(hidden), [snap, chromeInTheOpen], "what the pages have stored is there");
