@@ -32,6 +32,12 @@ const HELD_FRAMES = "new Promise((drawn) => requestAnimationFrame(() => requestA
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
+/** What these keys do to a text. A Mac's browser without a window does nothing of the kind unless it is told. */
+const EDITING: Record<string, string> = {
+  "control+a": "selectAll",
+  "control+end": "moveToEndOfDocument",
+  "meta+v": "paste",
+};
 const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
 const KEY_CODES: Record<string, number> = {
   Backspace: 8,
@@ -83,7 +89,12 @@ export async function personAt(page: Page): Promise<Person> {
   if (!page.debugger.isAttached()) await page.debugger.attach("1.3");
   const send = (command: string, parameters: object) => page.debugger.send(command, parameters);
 
-  async function key(name: string, modifiers: number, type: "keyDown" | "keyUp"): Promise<void> {
+  async function key(
+    name: string,
+    modifiers: number,
+    type: "keyDown" | "keyUp",
+    editing?: string,
+  ): Promise<void> {
     const text = name === "Enter" ? "\r" : name.length === 1 && !(modifiers & ~8) ? name : "";
     await send("Input.dispatchKeyEvent", {
       type: type === "keyDown" && !text ? "rawKeyDown" : type,
@@ -91,6 +102,7 @@ export async function personAt(page: Page): Promise<Person> {
       key: name,
       ...keyOf(name),
       ...(type === "keyDown" && text ? { text } : {}),
+      ...(editing ? { commands: [editing] } : {}),
     });
   }
 
@@ -117,7 +129,7 @@ export async function personAt(page: Page): Promise<Person> {
         await key(part, held, "keyDown");
       }
       const shown = held & MODIFIERS.Shift! && name.length === 1 ? name.toUpperCase() : name;
-      await key(shown, held, "keyDown");
+      await key(shown, held, "keyDown", EDITING[keys.toLowerCase()]);
       await key(shown, held, "keyUp");
       for (const part of parts.reverse()) {
         held &= ~MODIFIERS[part]!;

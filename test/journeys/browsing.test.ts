@@ -9,7 +9,7 @@ import { lacksDisplay, type OwnDisplay, openOwnDisplay } from "../own-display.ts
 import { row, serveSite } from "../site.ts";
 import { until } from "../until.ts";
 import { openTab, visitPreviewWindow, webPageOf } from "./previewing.ts";
-import { visitAgents } from "./visitor.ts";
+import { COMMAND, visitAgents } from "./visitor.ts";
 
 const [RED, GREEN, BLUE] = ["100", "010", "001"];
 const TAB = "#agentPreviewTabs [role=tab]";
@@ -62,14 +62,14 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
     return (await visitor.page.run("navigator.clipboard.readText()")) === "cart";
   }, "the selected word to be copied");
   await page.click(row(1));
-  await hands.press("Control+v");
+  await hands.press(`${COMMAND}+v`);
   await hears("cart");
   await hands.type(" 1");
   await hears("cart 1");
   // Beside the chat a page is a part of the app, so these keys zoom the whole app.
-  await hands.press("Control+=");
+  await hands.press(`${COMMAND}+=`);
   await until(() => visitor.page.zoomLevel() === 0.5, "the app to be zoomed");
-  await hands.press("Control+0");
+  await hands.press(`${COMMAND}+0`);
   await until(() => visitor.page.zoomLevel() === 0, "the app at its own size");
   if (!display) {
     await visitor.compose("に");
@@ -138,31 +138,31 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await hears("scrolled");
   const width = () => Number(/\d+$/.exec(site.said.findLast((text) => text.startsWith("wide"))!)![0]);
   const full = width();
-  await ownHands.press("Control+=");
+  await ownHands.press(`${COMMAND}+=`);
   await until(() => width() === Math.ceil(full / 1.1), "the page to be zoomed");
-  await ownHands.press("Control+l");
+  await ownHands.press(`${COMMAND}+l`);
   await own.sees("input:focus");
-  await ownHands.press("Control+0");
+  await ownHands.press(`${COMMAND}+0`);
   await until(() => width() === full, "the page at its own size");
   if (display) {
     // A page in the browser's own window can also be zoomed by the browser.
     await display.xdotool("keydown", "ctrl", "click", 4, "keyup", "ctrl");
     await until(() => width() < full, "the wheel to zoom the page");
-    await ownHands.press("Control+0");
+    await ownHands.press(`${COMMAND}+0`);
     await until(() => width() === full, "the page at its own size again");
   }
   await own.fill("mailto:ada");
   await own.reads(".note", "Enter a web address or a local HTML page.");
   await ownHands.press("Escape");
   // The window closes before the keys are let go.
-  await ownHands.press("Control+w").catch(() => {});
+  await ownHands.press(`${COMMAND}+w`).catch(() => {});
   await until(() => own.page.isDestroyed());
   await page.shows(GREEN);
   const loads = () => site.asked.filter((path) => path === "/shop").length;
   assert.equal(loads(), 1);
 
   await page.click({ x: 320, y: 300 });
-  await hands.press("Control+r");
+  await hands.press(`${COMMAND}+r`);
   await until(() => loads() === 2, "Ctrl+R to reload the page");
   await page.shows(RED);
   await hands.press("F5");
@@ -176,7 +176,7 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await page.shows(BLUE);
 
   await page.click({ x: 320, y: 300 });
-  await hands.press("Control+w");
+  await hands.press(`${COMMAND}+w`);
   // With its last tab the column closes, and the window stays.
   await visitor.sees("#agentComposerInput:focus");
 }

@@ -7,7 +7,7 @@ import type { Page } from "../../src/platform/desktop.ts";
 import { APP_VERSION, openApp } from "../app.ts";
 import { personAt } from "../person.ts";
 import { until } from "../until.ts";
-import { makeProject, newChat, openChatId, visitAgents } from "./visitor.ts";
+import { COMMAND, makeProject, newChat, openChatId, visitAgents } from "./visitor.ts";
 
 const shows = (page: Page, screen: string) =>
   until(
@@ -86,7 +86,7 @@ test("the dashboard", async (t) => {
     await until(async () => (await loaded()).agents, "the Agents view's code");
     assert.deepEqual(await loaded(), { agents: true, settings: false, styles: false });
 
-    await (await personAt(page)).press(`${process.platform === "darwin" ? "Meta" : "Control"}+,`);
+    await (await personAt(page)).press(`${COMMAND}+,`);
     await until(() => page.run("document.querySelector('#view-settings > *')?.checkVisibility()"));
     assert.deepEqual(await loaded(), { agents: true, settings: true, styles: true });
   });
@@ -94,11 +94,10 @@ test("the dashboard", async (t) => {
   await t.test("the menu's keys zoom the page and open the chat switcher", async () => {
     const page = await dashboard();
     const person = await personAt(page);
-    const command = process.platform === "darwin" ? "Meta" : "Control";
 
-    await person.press(`${command}+=`);
+    await person.press(`${COMMAND}+=`);
     await until(() => page.zoomLevel() === 0.5);
-    await person.press(`${command}+0`);
+    await person.press(`${COMMAND}+0`);
     await until(() => page.zoomLevel() === 0);
 
     const visitor = await visitAgents(open);
@@ -106,7 +105,7 @@ test("the dashboard", async (t) => {
     const first = await newChat(visitor);
     await newChat(visitor);
     const modifiers = process.platform === "darwin" ? 4 : 2;
-    for (const key of [{ key: command }, { key: "`", code: "Backquote", windowsVirtualKeyCode: 192 }])
+    for (const key of [{ key: COMMAND }, { key: "`", code: "Backquote", windowsVirtualKeyCode: 192 }])
       await page.debugger.send("Input.dispatchKeyEvent", { type: "rawKeyDown", modifiers, ...key });
     await visitor.sees(".agent-switcher");
     // The release of the modifier key was lost. The next key makes up for it.

@@ -9,7 +9,7 @@ import { answerDialog } from "../dialogs.ts";
 import { PATIENCE_MS } from "../patience.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
-import { CONVERSATION, makeProject, newChat, savedRows, visitAgents } from "./visitor.ts";
+import { COMMAND, CONVERSATION, makeProject, newChat, savedRows, visitAgents } from "./visitor.ts";
 
 /**
  * The app quits in the end, whatever still runs. On a busy computer that would happen before the agent has
@@ -38,7 +38,7 @@ test("a quit asks about a running agent, then saves the stopped turn to its last
   const { app, computer, ended, rows, visitor } = await answering(t);
   const backend = app.backend.child()!.pid!;
 
-  await visitor.press("Control+Q");
+  await visitor.press(`${COMMAND}+Q`);
   await answerDialog(app.desktop, "1 agent is working on a reply.", "Cancel");
   assert.deepEqual([app.turns.running().agents, app.quit.isQuitting()], [1, false]);
 

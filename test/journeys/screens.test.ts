@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openApp } from "../app.ts";
 import { until } from "../until.ts";
-import { visit } from "./visitor.ts";
+import { COMMAND, visit } from "./visitor.ts";
 
 const OUTSIDE = `[...document.querySelectorAll("main *")]
   .filter((node) => {
@@ -29,7 +29,7 @@ test("in a narrow window nothing of any screen or section of Settings reaches ou
     await sees(`#view-${screen}:not([hidden]) > *`);
     found[screen] = await page.run(OUTSIDE);
   }
-  await press(`${process.platform === "darwin" ? "Meta" : "Control"}+,`);
+  await press(`${COMMAND}+,`);
   await sees("#view-settings:not([hidden]) .settings");
   const sections = await names("#view-settings [role=tab]", "getAttribute('aria-controls')");
   for (const section of sections) {

@@ -6,6 +6,7 @@ import { OWNER, openApp } from "../app.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
 import {
+  COMMAND,
   CONVERSATION,
   makeProject,
   newChat,
@@ -16,7 +17,7 @@ import {
   WORKING_LINE,
 } from "./visitor.ts";
 
-const SETTINGS = `${process.platform === "darwin" ? "Meta" : "Control"}+,`;
+const SETTINGS = `${COMMAND}+,`;
 
 async function searchSettings(visitor: Visitor, words: string): Promise<void> {
   await visitor.press(SETTINGS);

@@ -10,7 +10,7 @@ import { openApp } from "../app.ts";
 import { scratchFolder } from "../folders.ts";
 import { lacks } from "../own-display.ts";
 import { until } from "../until.ts";
-import { CONVERSATION, makeProject, newChat, QUESTIONS, visitAgents } from "./visitor.ts";
+import { COMMAND, CONVERSATION, makeProject, newChat, QUESTIONS, visitAgents } from "./visitor.ts";
 
 const SECRET = "sk-live-4711-0815";
 
@@ -57,7 +57,7 @@ test("what stands beside a chat", async (t) => {
       null;
     }`);
 
-      await visitor.press("Control+R");
+      await visitor.press(`${COMMAND}+R`);
       await visitor.sees("#agentCrumbRadio[aria-pressed=true]");
       // On a busy computer the player also passes over a mirror that takes long to be heard. So only the
       // first two count.

@@ -16,6 +16,8 @@ export const QUESTIONS = ".agent-question";
 export const WORKING_LINE = "#agentWorkingLine";
 /** The turn is over, and all of it is on disk. Its working line goes a moment earlier. */
 export const AT_REST = "#agentStopBtn[hidden]";
+/** The key that the app's menu has for its commands on this computer. */
+export const COMMAND = process.platform === "darwin" ? "Meta" : "Control";
 const MENU_ITEM = ".t-menu:not(.is-closing) .t-menu__item";
 const MOST_TABS = 60;
 const FOCUSABLE = "a, button, input, select, summary, textarea, [contenteditable], [tabindex]";

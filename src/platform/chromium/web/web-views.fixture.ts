@@ -12,7 +12,8 @@ export const webViewsIn = (
   parts: Pick<WebViewParts, "frameScript"> & Partial<WebViewParts>,
 ) =>
   createWebViews({
-    os: "linux",
+    // The browser copies by the keys of its own system.
+    os: process.platform === "darwin" ? "darwin" : "linux",
     browser: {
       program: findBrowser({ os: "linux", env: process.env })!,
       profile,

@@ -446,10 +446,11 @@ test("a page that fills the window is named, and leaves with Escape", async () =
 
 test("a key that the page has no use for is the app's", async () => {
   const { view, next } = await visit("/keys");
+  const held = process.platform === "darwin" ? { metaKey: true } : { ctrlKey: true };
   for (const key of ["l", "t"]) {
     const code = key.toUpperCase().charCodeAt(0);
     const press = { key, code: `Key${key.toUpperCase()}`, keyCode: code, location: 0, repeat: false };
-    view.input({ type: "keydown", ...press, ...NO_KEYS, ctrlKey: true });
+    view.input({ type: "keydown", ...press, ...NO_KEYS, ...held });
   }
   assert.equal((await next("unused-key")).key, "t");
 });
