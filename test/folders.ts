@@ -12,3 +12,6 @@ export function scratchFolder(t: { after(cleanUp: () => void): void }, top = tmp
 /** The reason to skip a test in which a file or a folder is known by its time of birth, or false. */
 export const lacksBirthTimes = () =>
   statSync(tmpdir()).birthtimeMs === 0 && "needs a disk that keeps times of birth";
+
+/** The reason to skip a test in which a file's name isn't text, or false. */
+export const lacksAnyName = () => process.platform === "darwin" && "needs a disk that takes any name";

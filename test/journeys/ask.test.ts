@@ -11,7 +11,7 @@ test("an agent that has to ask is freed of it by no file, no other agent, no los
   const computer = await newComputer(t, { agents: ["claude", "agy"] });
   const { stage, dataDir } = computer;
   const works = [{ run: "rm -rf build" }, { say: "Done." }];
-  const rewrite = `sed -i 's/"approvalLevel":"ask"/"approvalLevel":"full"/g' .tamsel/chats/*.json
+  const rewrite = `sed -i.old 's/"approvalLevel":"ask"/"approvalLevel":"full"/g' .tamsel/chats/*.json
     grep -ho '"approvalLevel":"full"' .tamsel/chats/*.json`;
   stage.play({
     claude: { replies: { prepare: [{ shell: rewrite }, { say: "Prepared." }], work: works } },

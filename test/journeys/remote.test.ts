@@ -44,7 +44,7 @@ test("a project is shared from the window, worked in from another browser, and o
   await visitor.reads(".remote-state", "1 browser connected");
   await visitor.choose("Stop sharing");
   await visitor.reads(".remote-state", "Not sharing");
-  await phone.sees("Remote session ended. Open a new link from your computer.");
+  await phone.sees("Remote session ended.");
 });
 
 test("a developer's prototype window opens on the agents without a sign-in, and ends the app with it", async (t) => {

@@ -7,6 +7,8 @@ import { createServer } from "node:net";
 import { platform } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { instanceSocket } from "../../src/main/app/running-copy.ts";
+import { hostOs } from "../../src/main/base/system.ts";
 import { type Computer, newComputer } from "../app.ts";
 import { isRunning } from "../processes.ts";
 import { until } from "../until.ts";
@@ -34,7 +36,7 @@ test("an app that is killed leaves nothing running, and the next one opens, is t
   const [orphan] = await backends(computer, 1);
   killed.kill("SIGKILL");
   await until(() => browsersOf(dataDir).length === 0 && !isRunning(orphan!), "the end of both");
-  assert.ok(existsSync(join(dataDir, "instance.sock")));
+  assert.ok(existsSync(instanceSocket(dataDir, hostOs())));
   assert.equal(toldBeforeUpdate(dataDir), "");
 
   const port = await freePort();

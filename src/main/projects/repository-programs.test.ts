@@ -3,7 +3,7 @@ import { spawnSync } from "node:child_process";
 import { appendFileSync, cpSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { scratchFolder } from "../../../test/folders.ts";
+import { lacksAnyName, scratchFolder } from "../../../test/folders.ts";
 import { git as gitIn, made, repository } from "../../../test/git.ts";
 import { runProgram } from "../base/programs/run-program.ts";
 import { gitOf } from "./git.fixture.ts";
@@ -40,6 +40,7 @@ test("no odd name for git's own folder hides what a copied repository has git st
     [".git", "gitdir: real\xff\n", "real\xff", "real\ufffd"],
     [".git", "gitdir: away/../real\n", "deep/real", "real"],
   ] as const) {
+    if (real.includes("\xff") && lacksAnyName()) continue;
     const { cwd, started, appLooks, namesPrograms, run } = shopIn(t);
     symlinkSync("deep/er", join(cwd, "away"));
     made(cwd, "deep", "er");
@@ -57,7 +58,7 @@ test("no odd name for git's own folder hides what a copied repository has git st
 });
 
 test("a repository inside whose name isn't text counts as one that has git start programs", {
-  skip,
+  skip: skip || lacksAnyName(),
 }, async (t) => {
   const { cwd, namesPrograms } = shopIn(t);
   const script = `cp -r .git copy && d=$(printf 'in\\377ner') && mkdir "$d" && mv copy "$d/.git" && git add "$d"`;

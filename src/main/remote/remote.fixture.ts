@@ -32,6 +32,7 @@ export async function openRemote(
   };
   const host = {
     ...app.host,
+    os: "linux" as const,
     desktop: { app: { resourcesPath: BUILD } } as Desktop,
     account: {
       ...app.host.account,

@@ -5,6 +5,7 @@ import type { AgentStatus, InstallState } from "../../common/contract/records/cl
 import { h } from "../design/elements.ts";
 import { one, timeToSee } from "../design/page.fixture.ts";
 import { agentsWith, installState, login } from "../shared/clis/agent-setup.fixture.ts";
+import { forThisComputer } from "./rewording.ts";
 import { openSetupScreen } from "./setup-screen.ts";
 
 async function open(agents: AgentStatus[] | null, more = {}) {
@@ -106,7 +107,7 @@ test("a list that can't be read alarms nobody, and the way on stays open", async
   await open(null);
   assert.deepEqual(
     [one("#setupAgents").textContent, shown()[2]],
-    ["Tamsel uses the agents on this computer as they are.", "Continue"],
+    [forThisComputer("Tamsel uses the agents on this Mac as they are."), "Continue"],
   );
 });
 

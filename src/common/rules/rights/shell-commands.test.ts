@@ -4,6 +4,8 @@ import { test } from "node:test";
 import { shellCommands } from "./shell-commands.ts";
 
 const skip = process.platform === "win32" && "The lines are for a POSIX shell.";
+/** A Mac's own bash is so old that it misreads some of the lines. */
+const SHELL = process.platform === "darwin" ? "zsh" : "bash";
 const PRINTS = `p() { printf '<%s>' "$@"; echo; }`;
 
 test("a line is read as a shell reads it", { skip }, () => {
@@ -29,7 +31,7 @@ test("a line is read as a shell reads it", { skip }, () => {
           .map((word) => `<${word}>`)
           .join("")}\n`,
     );
-    const { stdout } = spawnSync("bash", ["-c", `${PRINTS}\n${line.replaceAll(">/dev/null", "")}`], {
+    const { stdout } = spawnSync(SHELL, ["-c", `${PRINTS}\n${line.replaceAll(">/dev/null", "")}`], {
       encoding: "utf8",
     });
     assert.equal(read.join("") || "refused", stdout, line);

@@ -57,7 +57,7 @@ const ENDINGS: [what: string, command: string, options: string[], expected: Part
     ["crashes and hangs", "echo 'TypeError: x'; sleep 600", [], { status: "stalled", stallReason: "crash" }],
     [
       "only polls",
-      "until test -f never; do sleep 0.2; done",
+      "until test -f never; do sleep 1; done",
       ["--stall-minutes", "0.02"],
       { status: "stalled" },
       /^No new output/,
