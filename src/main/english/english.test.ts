@@ -100,14 +100,19 @@ function handsOn(tools: () => Promise<WebViewDevTools>) {
   }
   const find = async (role: string, name: string) =>
     (await nodes()).find((node) => node.role === role && node.name.startsWith(name));
+  /** A new button is found a moment before it has a place. */
+  async function placeOf(name: string) {
+    const node = await find("button", name);
+    if (!node) return;
+    const found = await (await tools()).send("DOM.getContentQuads", { backendNodeId: node.id });
+    return (fieldsOf(found).quads as number[][])[0];
+  }
   return {
     sees: (role: string, name: string) => until(() => find(role, name), `${role} "${name}"`),
     find,
     async click(name: string) {
-      const { id } = await until(() => find("button", name), `button "${name}"`);
+      const [x, y, , , right, bottom] = await until(() => placeOf(name), `button "${name}"`);
       const { send } = await tools();
-      const { quads } = fieldsOf(await send("DOM.getContentQuads", { backendNodeId: id }));
-      const [x, y, , , right, bottom] = (quads as number[][])[0]!;
       const at = { x: (x! + right!) / 2, y: (y! + bottom!) / 2, button: "left", clickCount: 1 };
       for (const type of ["mousePressed", "mouseReleased"])
         await send("Input.dispatchMouseEvent", { type, ...at });
