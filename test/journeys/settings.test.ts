@@ -31,6 +31,8 @@ test("the settings", async (t) => {
   const before = await visit(await first.dashboard());
   // The keys must also work while the code of the Settings screen has yet to be read.
   await before.press(SETTINGS);
+  // They go by way of the menu, and on a slow computer this typist would be quicker than that, as no person is.
+  await before.sees("#view-settings:not([hidden])");
   await before.type("approval levels");
   await before.choose("Approval levels");
   await searchSettings(before, "ubuntu");
