@@ -118,7 +118,7 @@ test("an answer takes the caret neither from the keyboard's work nor for another
   await openAgentsView({ ...scene(), open: "Cart" });
   await person.press("Tab");
   assert.equal(document.activeElement?.id, "agentSkipToChat");
-  assert.equal(cursorFreeAfterAnswer("Cart"), true);
+  assert.equal(cursorFreeAfterAnswer("Cart"), false);
   await person.press("Enter");
   const reading = document.activeElement as HTMLElement;
   assert.ok(find("#agentChatScroll").contains(reading));

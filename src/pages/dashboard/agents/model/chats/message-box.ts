@@ -30,7 +30,7 @@ const FILES_KEY_PREFIX = "tamsel-composer-files:";
  * message box took the focus, their next Enter would send the draft. Or they are about to change a cell of a
  * table.
  */
-const KEYBOARD_WORK = ":focus-visible:not(.agent-composer *), .agent-editor :focus";
+const KEYBOARD_WORK = ":focus-visible:not(.agent-composer textarea), .agent-editor :focus";
 
 export const drafts = ownState(() => ({
   /** An empty draft has no entry. */
