@@ -134,7 +134,11 @@ async function openOnMac(t: TestContext) {
       const switches = [`--user-data-dir=${seat.profile}`, "--no-sandbox"];
       spawn(seat.program, [...switches, ...words], { env: { ...process.env, ...env }, stdio: "ignore" });
     },
-    countWindows: async () => (await session.send("Target.getTargets")).targetInfos.length,
+    async countWindows() {
+      const { targetInfos } = await session.send("Target.getTargets");
+      // The host's own hidden page, which it makes 5 seconds after its start, is of another type.
+      return targetInfos.filter(({ type }: { type: string }) => type === "page").length;
+    },
   };
 }
 
