@@ -151,7 +151,8 @@ test("a held key turns the microphone's sound into corrected words in the window
   mkdirSync(store);
   run("DictationKey").say({ type: "down" });
   await answerPaste("target", { ok: true, target: "4242" });
-  await until(() => events.some((event) => event.type === "transcript_partial" && /nobody/.test(event.text)));
+  // The fourth word. At the third, a quick computer has recorded for less than half a second, which is dropped.
+  await until(() => events.some((event) => event.type === "transcript_partial" && /wants/.test(event.text)));
   run("DictationKey").say({ type: "up" });
   await answerPaste("paste", { ok: false, error: "The focused window changed." });
   const card = await until(() => events.find((event) => event.type === "no_target"));
