@@ -5,6 +5,7 @@ import { copyFileSync, cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, wri
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, beforeEach, test } from "node:test";
+import { shellQuote } from "../src/main/clis/launch/posix-line.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "tamsel-setup-"));
 const nodeFolder = `node_modules/node-${process.platform}-${process.arch}/bin`;
@@ -30,7 +31,7 @@ echo "$@" >> npm-calls
 # With the variables below, npm leaves out packages for development and optional ones, unless it is told otherwise.
 case "$*" in *--include=dev*--include=optional*) ;; *) exit 0 ;; esac
 [ -e no-links ] || mkdir -p node_modules/.bin
-mkdir -p ${nodeFolder} && ln -sf '${process.execPath}' ${nodeFolder}/node`,
+mkdir -p ${nodeFolder} && ln -sf ${shellQuote(process.execPath)} ${nodeFolder}/node`,
   );
 });
 

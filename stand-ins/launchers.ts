@@ -2,13 +2,14 @@
 import { existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { BUILD } from "../scripts/build.ts";
+import { quoteLine, shellQuote } from "../src/main/clis/launch/posix-line.ts";
 import { BACKEND_PROGRAM } from "./backend/scenario.ts";
 
 const isWindows = process.platform === "win32";
 const folder = join(BUILD, "stand-ins");
 const programs = join(import.meta.dirname, "programs");
 /** Halves the time that a stand-in takes to start. */
-const KEEP_COMPILED = `NODE_COMPILE_CACHE='${join(BUILD, "compiled-stand-ins")}'`;
+const KEEP_COMPILED = `NODE_COMPILE_CACHE=${shellQuote(join(BUILD, "compiled-stand-ins"))}`;
 
 /** The folder with a launcher for every stand-in. */
 export function makeLaunchers(): string {
@@ -45,7 +46,7 @@ export function provideSpeechHelper(): string {
 
 function writeLauncher(program: string, script: string): void {
   if (isWindows) write(`${program}.cmd`, batchLauncher(process.execPath, script));
-  else write(program, `#!/bin/sh\n${KEEP_COMPILED} exec '${process.execPath}' '${script}' "$@"\n`);
+  else write(program, `#!/bin/sh\n${KEEP_COMPILED} exec ${quoteLine([process.execPath, script])} "$@"\n`);
 }
 
 /** A launcher for Windows. The app reads from such a file what it has to start. */

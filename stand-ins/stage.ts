@@ -12,6 +12,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
+import { shellQuote } from "../src/main/clis/launch/posix-line.ts";
 import type { AgentScript } from "./agent-cli/script.ts";
 import { gateFile, type LogRecord, type Start, type Step, TAKE } from "./frame.ts";
 import { makeLaunchers, makeLaunchersOf } from "./launchers.ts";
@@ -70,7 +71,7 @@ export function openStage(
     symlinkSync(target, join(home, link), "junction");
   }
   // A login shell sets PATH anew before it reads this.
-  writeFileSync(join(home, ".profile"), `PATH='${launchers}':"$PATH"\n${profile}`);
+  writeFileSync(join(home, ".profile"), `PATH=${shellQuote(launchers)}:"$PATH"\n${profile}`);
   writeFileSync(scenario, "{}");
 
   function callsByPid(program: string): Map<number, Call> {

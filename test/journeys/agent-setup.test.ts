@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:
 import { join } from "node:path";
 import { test } from "node:test";
 import { serveInstallers } from "../../src/main/clis/install/installers.fixture.ts";
+import { shellQuote } from "../../src/main/clis/launch/posix-line.ts";
 import { makeLaunchers } from "../../stand-ins/launchers.ts";
 import { newComputer, openApp, realAgents } from "../app.ts";
 import { until } from "../until.ts";
@@ -19,7 +20,7 @@ async function pasteCode(visitor: Visitor, address: string): Promise<void> {
 
 test("on a computer with no agent, a newcomer installs one, signs in and is answered, all in the window", async (t) => {
   if (realAgents().length > 0) return t.skip("This computer has agents of its own.");
-  const installer = `mkdir -p ~/.local/bin; ln -s '${join(makeLaunchers(), "claude")}' ~/.local/bin/claude`;
+  const installer = `mkdir -p ~/.local/bin; ln -s ${shellQuote(join(makeLaunchers(), "claude"))} ~/.local/bin/claude`;
   const { env } = await serveInstallers(t, { "/install.sh": installer });
   const computer = await newComputer(t, { env: { ...env, PATH: process.env.PATH! } });
   rmSync(join(computer.dataDir, "onboarded.json"));

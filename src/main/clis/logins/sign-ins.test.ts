@@ -10,6 +10,7 @@ import type { AgentCli, SignInOutput } from "../../../common/contract/records/cl
 import { noAnalytics } from "../../base/host.fixture.ts";
 import { given } from "../../turns/agents.fixture.ts";
 import { scratchComputer } from "../launch/computer.fixture.ts";
+import { shellQuote } from "../launch/posix-line.ts";
 import { statusFor } from "./agent-auth.ts";
 import { ProfileStore } from "./agent-profiles.ts";
 import { createSignIns } from "./sign-ins.ts";
@@ -244,7 +245,7 @@ test("OpenCode's providers come from a server that wants its password and is sto
 
   script(
     ".local/bin/opencode",
-    `echo $$ > ~/pid; exec '${process.execPath}' ~/${server.slice(home.length + 1)}`,
+    `echo $$ > ~/pid; exec ${shellQuote(process.execPath)} ~/${server.slice(home.length + 1)}`,
   );
   const { providers } = given(await ask());
   assert.deepEqual(
