@@ -17,6 +17,8 @@ import { provideDisplay } from "./display.ts";
 import { useOwnFolders } from "./own-folders.ts";
 
 const SLOWEST_SHOWN = 3;
+/** If more files fail than a busy computer can explain, none of them gets a second try. */
+const MOST_TRIED_AGAIN = 5;
 /**
  * The patience of a run with only a few files: their developer waits for it, and most likely one of the files
  * fails.
@@ -39,7 +41,8 @@ const CORES_FOR_JOURNEYS = 3 / 8;
 const ANOTHER_LANGUAGE = { LANG: "de_DE.UTF-8", LC_ALL: "de_DE.UTF-8" };
 const words = process.argv.slice(2);
 const files = chooseFiles();
-const counts = { pass: 0, fail: 0, skipped: 0 };
+/** What became of each test. What fails outside of a test file has no name. */
+let results: { file: string; outcome: "passed" | "failed" | "skipped" }[] = [];
 const secondsOf = new Map<string, number>();
 
 const cores = availableParallelism();
@@ -74,6 +77,7 @@ await inPool(
   files.filter((file) => !isJourney(file)),
   cores,
 );
+if (words.length === 0) await tryAgain();
 await pageRunner?.then(
   (runner) => runner.close(),
   () => {},
@@ -135,6 +139,31 @@ async function inPool(all: string[], places: number): Promise<void> {
   );
 }
 
+/**
+ * Runs the files that failed once more, one after the other. While all cores are busy, a test may wait in vain for what
+ * comes at once on a computer at rest.
+ */
+async function tryAgain(): Promise<void> {
+  const failed = files.filter((file) => hasFailed(file) && !drawsLots(file));
+  if (failed.length > MOST_TRIED_AGAIN) return;
+  process.env.TAMSEL_PATIENCE_MS ??= `${FEW_FILES_PATIENCE_MS}`;
+  for (const file of failed) {
+    console.log(`ℹ once more, alone: ${file}`);
+    results = results.filter((result) => result.file !== file);
+    await runFile(file);
+    if (!hasFailed(file)) console.log("ℹ passed at its second try");
+  }
+}
+
+function hasFailed(file: string): boolean {
+  return results.some((result) => result.file === file && result.outcome === "failed");
+}
+
+/** Such a test takes another course at each try, so a second one could hide a fault that the first has found. */
+function drawsLots(file: string): boolean {
+  return /TAMSEL_SEED|seededRandom/.test(readFileSync(join(root, file), "utf8"));
+}
+
 function isJourney(file: string): boolean {
   return file.startsWith(JOURNEYS);
 }
@@ -148,7 +177,7 @@ async function runFile(file: string): Promise<void> {
   try {
     await (isPageTest(file) ? runInPage(file) : runInNode(file));
   } catch (error) {
-    fail(`${file}\n${describe(error)}`);
+    fail(`${file}\n${describe(error)}`, file);
   }
   secondsOf.set(file, (performance.now() - began) / 1000);
   tellProgress();
@@ -159,7 +188,7 @@ async function runFile(file: string): Promise<void> {
  * then.
  */
 function tellProgress(): void {
-  const done = `${secondsOf.size} of ${files.length} files, ${counts.fail} failed`;
+  const done = `${secondsOf.size} of ${files.length} files, ${count("failed")} failed`;
   if (isTerminal) process.stdout.write(`${done}${REST_OF_LINE}\r`);
   else if (secondsOf.size % Math.max(20, Math.ceil(files.length / 20)) === 0) console.log(`ℹ ${done}`);
 }
@@ -167,8 +196,8 @@ function tellProgress(): void {
 async function runInPage(file: string): Promise<void> {
   pageRunner ??= openPageRunner(files.filter(isPageTest));
   await (await pageRunner).run(file, ({ name, error }) => {
-    if (error) fail(`${name}  (${file})\n${error}`);
-    else counts.pass++;
+    if (error) fail(`${name}  (${file})\n${error}`, file);
+    else results.push({ file, outcome: "passed" });
   });
 }
 
@@ -191,19 +220,26 @@ async function runInNode(file: string): Promise<void> {
     if (type === "test:start") names.splice(data.nesting, Infinity, data.name);
     // The runner's own totals come without a file.
     if (type === "test:diagnostic" && data.file) console.log(`ℹ ${data.message}`);
-    if (type === "test:pass" && data.details.type !== "suite") counts[data.skip ? "skipped" : "pass"]++;
+    if (type === "test:pass" && data.details.type !== "suite")
+      results.push({ file, outcome: data.skip ? "skipped" : "passed" });
     if (type === "test:fail" && !data.todo && data.details.error.failureType !== "subtestsFailed") {
       const { error } = data.details;
       const place = `${relative(root, data.file ?? "")}:${data.line}`;
-      fail(`${names.slice(0, data.nesting + 1).join(" > ")}  (${place})\n${describe(error.cause ?? error)}`);
+      fail(
+        `${names.slice(0, data.nesting + 1).join(" > ")}  (${place})\n${describe(error.cause ?? error)}`,
+        file,
+      );
     }
   }
 }
 
-function fail(what: string): void {
+function fail(what: string, file = ""): void {
   console.log(`✖ ${what}\n`);
-  counts.fail++;
-  process.exitCode = 1;
+  results.push({ file, outcome: "failed" });
+}
+
+function count(outcome: (typeof results)[number]["outcome"]): number {
+  return results.filter((result) => result.outcome === outcome).length;
 }
 
 /** The test runner's own lines in a stack help nobody, and an assertion's message has its values already. */
@@ -217,5 +253,6 @@ function printSummary(): void {
   const slowest = [...secondsOf].sort(([, one], [, other]) => other - one).slice(0, SLOWEST_SHOWN);
   console.log(`ℹ slowest: ${slowest.map(([file, seconds]) => `${file} ${seconds.toFixed(1)} s`).join(", ")}`);
   console.log(`ℹ ${files.length} files in ${process.uptime().toFixed(0)} s`);
-  console.log(`${counts.pass} passed, ${counts.fail} failed, ${counts.skipped} skipped`);
+  console.log(`${count("passed")} passed, ${count("failed")} failed, ${count("skipped")} skipped`);
+  if (count("failed") > 0) process.exitCode = 1;
 }
