@@ -13,8 +13,8 @@ import { findBrowser } from "../src/platform/chromium/find-browser.ts";
 import { leaveSession } from "../test/leave-session.ts";
 import { provideBrowser } from "./browser.ts";
 import { check } from "./check.ts";
-import { provideDisplay } from "./display.ts";
 import { useOwnFolders } from "./own-folders.ts";
+import { provideTestPrograms } from "./test-programs.ts";
 
 const SLOWEST_SHOWN = 3;
 /** If more files fail than a busy computer can explain, none of them gets a second try. */
@@ -59,7 +59,7 @@ const { LONGEST_TEST_MS, PATIENCE_MS } = await import("../test/patience.ts");
 const checked = words.length > 0 || check();
 // Most tests need no bundle, so they run even when the bundler fails.
 await Promise.all([
-  provideBrowser().then(nameBrowser).then(provideDisplay),
+  provideBrowser().then(nameBrowser).then(provideTestPrograms),
   build().catch((error: Error) => fail(error.message)),
   words.length === 0 && stripTypes(),
 ]);
