@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -7,7 +8,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { setTimeout } from "node:timers/promises";
-import { lacks, lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
+import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
 import { startBrowser } from "./browser-process.ts";
 import { findBrowser } from "./find-browser.ts";
@@ -115,9 +116,12 @@ test("the windows that are opened leave no measurements behind", { skip: lacksDi
   await until(() => measurements().length === 0, "an empty folder");
 });
 
+/** In most containers nobody may. */
+const mayBeSomebodyElse = () => spawnSync("unshare", ["--map-root-user", "true"]).status === 0;
+
 // As root it is told to warn of nothing, so root must start it as somebody else here.
 test("an ordinary user's window has no warning of the browser's over its page", {
-  skip: lacksDisplay() || lacks("unshare"),
+  skip: lacksDisplay() || !mayBeSomebodyElse(),
 }, async (t) => {
   const display = await openOwnDisplay();
   const folder = mkdtempSync(join(tmpdir(), "tamsel-warning-"));
