@@ -32,12 +32,22 @@ export function processStart(pid: number): string {
   }
 }
 
-/** Whether a process has this id, whosever it is. */
+/** Whether a process with this id runs, whosever it is. */
 export function isThere(pid: number): boolean {
   try {
-    return process.kill(pid, 0);
+    process.kill(pid, 0);
   } catch (error) {
     // With EPERM there is a process, but another user's.
-    return (error as NodeJS.ErrnoException).code === "EPERM";
+    if ((error as NodeJS.ErrnoException).code !== "EPERM") return false;
+  }
+  return !hasEnded(pid);
+}
+
+/** In many containers nobody clears away what has ended, so it keeps its id. */
+function hasEnded(pid: number): boolean {
+  try {
+    return hostOs() === "linux" && /\) Z [^)]*$/.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+  } catch {
+    return false;
   }
 }
