@@ -150,10 +150,17 @@ export interface PageLayout extends Size {
   mobile: boolean;
 }
 
+export interface FrameFollower {
+  came(frame: string, session: string): void;
+  gone(session: string): void;
+}
+
 export interface WebViewDevTools {
   /** `session` names the session of a frame of another site; without it the page itself is meant. */
   send(method: string, parameters?: object, session?: string): Promise<unknown>;
   on(method: string, listener: (parameters: unknown) => void, session?: string): () => void;
+  /** Opens a session with each frame of another site, but not with those in it. Resolves once all present ones have theirs. */
+  followFrames(follower: FrameFollower): Promise<void>;
   /** False once the page has gone, and the session with it. */
   isOpen(): boolean;
   /** While on, as it is at first, the page draws and takes input unwatched. */

@@ -66,6 +66,12 @@ const LONG_FORM = `<title>Booking</title>
     });
     code.oninput = ({ target }) => (target.nextSibling?.focus(), say([...code.children].map(({ value }) => value).join("")));
   </script>`;
+/** Its frames come from another site, one after the other. */
+const FRAMES = `<title>Shops</title><body><script>
+  for (let at = 0; at < 20; at++) {
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    frame.src = location.origin.replace("localhost", "127.0.0.1") + "/frame?" + at;
+  }</script>`;
 const CHAT = "chat";
 
 let site: Site;
@@ -78,6 +84,8 @@ before(async () => {
     "/shop": SHOP,
     "/pay": `<button onclick="say('paid')">Pay now</button><input aria-label="Card" oninput="say(this.value)">`,
     "/poll": () => {},
+    "/frames": FRAMES,
+    "/frame": `<script>say("frame" + location.search)</script>`,
     "/form": LONG_FORM,
     "/missing": (response) =>
       response.writeHead(404, { "content-type": "text/html" }).end("<title>Lost</title>"),
@@ -157,6 +165,14 @@ test("every action works through a redirect, a banner, a foreign frame, late par
     /find "AWAY": ok 1 match:\n {3}- link "Away" url=.*= \{"at":"\/next"\}.*asked for a new tab at \S+\/aside;.*console: ok \n {3}.*request: 404 .*Page: "Lost" at \S+\/missing/s,
   );
   assert.equal(travelled.ok, true, travelled.text);
+});
+
+test("every frame of another site loads, also while an agent connects to the page", async () => {
+  for (const chat of ["first", "second", "third"]) {
+    await browser.ask(chat, [goto("/frames")]);
+    await hears(...Array.from({ length: 20 }, (_, at) => `frame?${at}`));
+    site.said.length = 0;
+  }
 });
 
 test("a card says on which site, and by its name what is pressed or filled in", async () => {

@@ -108,12 +108,10 @@ export class TabSession {
     this.#question = "";
     this.#listen();
     await this.#enable();
-    await this.send("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: false,
-      flatten: true,
-      filter: [{ type: "iframe" }],
-    }).catch(() => {});
+    await this.#tools.followFrames({
+      came: (frame, session) => this.#frameCame(frame, session),
+      gone: (session) => this.#frameGone(session),
+    });
   }
 
   #enable(session?: string): Promise<unknown> {
@@ -264,19 +262,20 @@ export class TabSession {
     }
   }
 
+  #frameCame(frame: string, session: string): void {
+    const number = this.#frameNumbers.get(frame) ?? this.#frameNumbers.size + 1;
+    this.#frameNumbers.set(frame, number);
+    this.frames.set(frame, { session, number });
+    this.#listenTo(session);
+    this.#enable(session).catch(() => {});
+  }
+
+  #frameGone(gone: string): void {
+    for (const [frame, { session }] of this.frames) if (session === gone) this.frames.delete(frame);
+  }
+
   #listen(): void {
     const onPage = (method: string, listener: (event: Answer) => void) => this.#tools!.on(method, listener);
-    onPage("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId, type } }) => {
-      if (type !== "iframe") return;
-      const number = this.#frameNumbers.get(targetId) ?? this.#frameNumbers.size + 1;
-      this.#frameNumbers.set(targetId, number);
-      this.frames.set(targetId, { session: sessionId, number });
-      this.#listenTo(sessionId);
-      this.#enable(sessionId).catch(() => {});
-    });
-    onPage("Target.detachedFromTarget", ({ sessionId }) => {
-      for (const [id, { session }] of this.frames) if (session === sessionId) this.frames.delete(id);
-    });
     onPage("Page.navigatedWithinDocument", () => {
       this.#movedAt = Date.now();
     });

@@ -27,6 +27,8 @@ export interface Frames {
   has(frameId: string): boolean;
   /** The sessions of the inner frames with a process of their own, an outer one before those in it. */
   sessions(): Session[];
+  /** The ids of the page's frames with a process of their own, without those in them. */
+  foreign(): string[];
   /** Resolves once the page may load. */
   readonly ready: Promise<unknown>;
   release(): void;
@@ -36,6 +38,8 @@ export function followFrames(page: Session, parts: FrameParts): Frames {
   const { tools, script, isDrawnByBrowser, heard, windowRequested, chooseFiles } = parts;
   const frameIds = new Set<string>();
   const sessions = new Set<string>();
+  /** The page's own among them, and their frames. */
+  const foreign = new Map<string, string>();
   const source = `{${script}; globalThis.frame = script.start((news) => ${WEB_BINDING}(JSON.stringify(news)), ${isDrawnByBrowser})}`;
 
   function prepare(session: Session): Promise<unknown> {
@@ -69,9 +73,10 @@ export function followFrames(page: Session, parts: FrameParts): Frames {
       ({ frameId, reason }) => reason === "remove" && frameIds.delete(frameId),
     );
     session.on("Page.fileChooserOpened", (chooser) => void upload(session, chooser).catch(() => {}));
-    session.on("Target.attachedToTarget", ({ sessionId }) => {
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const inner = tools.session(sessionId);
       sessions.add(sessionId);
+      if (session === page) foreign.set(sessionId, targetInfo.targetId);
       refuseOtherPrograms(inner);
       // A frame may be gone before it answers. Its commands are carried out in order, so nothing waits for them.
       void Promise.allSettled([
@@ -82,6 +87,7 @@ export function followFrames(page: Session, parts: FrameParts): Frames {
     });
     session.on("Target.detachedFromTarget", ({ sessionId }) => {
       sessions.delete(sessionId);
+      foreign.delete(sessionId);
       tools.forget(sessionId);
     });
     const innerFrames = {
@@ -115,6 +121,7 @@ export function followFrames(page: Session, parts: FrameParts): Frames {
   return {
     has: (frameId) => frameIds.has(frameId),
     sessions: () => [...sessions].map(tools.session),
+    foreign: () => [...foreign.values()],
     ready: prepare(page),
     release() {
       for (const id of sessions) tools.forget(id);

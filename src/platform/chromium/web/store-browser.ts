@@ -192,6 +192,7 @@ export async function startStoreBrowser(
 
   /** Each new page waits here before it has run or fetched anything. */
   control.on("Target.attachedToTarget", async ({ sessionId, targetInfo, waitingForDebugger }) => {
+    if (targetInfo.type === "iframe") return;
     const page = { id: targetInfo.targetId, session: tools.session(sessionId) };
     if (targetInfo.url === openerUrl) return opener.resolve({ ...page, window: null });
     const windowFor = (size: Size, title?: string) =>

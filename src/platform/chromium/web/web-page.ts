@@ -6,6 +6,7 @@ import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
 import type { Viewer, WebProxy, WebViewDevTools, WebViewOwner, WindowRequest } from "../../web-view.ts";
 import type { Parameters } from "../devtools.ts";
 import { type Frame, type Frames, followFrames } from "./frames.ts";
+import { followFramesApart } from "./frames-apart.ts";
 import { createPageInput, type PageInput } from "./input.ts";
 import { type FromFrame, PAGE_SCHEMES } from "./messages.ts";
 import { followNavigation, type Navigation } from "./navigation.ts";
@@ -221,6 +222,7 @@ export class WebPage {
     const own = tools.session(sessionId);
     const sessionOf = (id: string) => (id === sessionId ? own : tools.session(id));
     let isOpen = true;
+    const follower = followFramesApart(control, target.session, this.#frames);
     const unfollow = control.on(
       "Target.detachedFromTarget",
       (event) => event.sessionId === sessionId && end(),
@@ -228,9 +230,9 @@ export class WebPage {
     const end = () => {
       isOpen = false;
       unfollow();
+      follower.end();
     };
     void tools.closed.then(end);
-    own.on("Target.detachedFromTarget", (frame) => tools.forget(frame.sessionId));
 
     const keepDrawing = (on: boolean) => {
       this.#drawingFor[on ? "add" : "delete"](sessionId);
@@ -247,6 +249,7 @@ export class WebPage {
         return sessionOf(session).send(method, parameters as Parameters);
       },
       on: (method, listener, session = sessionId) => sessionOf(session).on(method, listener),
+      followFrames: follower.follow,
       isOpen: () => isOpen,
       keepDrawing,
       layOut: (asked) => this.#layout.ask(asked),
