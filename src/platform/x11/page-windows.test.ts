@@ -18,17 +18,20 @@ test("a browser's first window stays away, also when its slow manager first give
     await display.close();
   });
   const [window, frame] = [browser.newId(), manager.newId()];
-  browser.send((client) => client.CreateWindow(window, browser.root, 0, 0, 300, 200, 0, 0, 0, 0, {}));
-  await browser.writeProperty(window, "WM_CLASS", { type: "STRING", format: 8, data: Buffer.from("pages") });
-  // The manager can frame the window once the server has it.
-  await browser.readProperty(window, "WM_CLASS");
-
   manager.send((client) => {
     client.CreateWindow(frame, manager.root, 0, 0, 300, 200, 0, 0, 0, 0, { overrideRedirect: 1 });
-    client.ReparentWindow(window, frame, 0, 0);
-    client.MapWindow(window);
     client.MapWindow(frame);
   });
+  // The browser can make its window there once the server has the frame.
+  await manager.readProperty(frame, "WM_CLASS");
+  // On the screen, the display's own manager would frame the window too, if it is still starting.
+  browser.send((client) => {
+    client.CreateWindow(window, frame, 0, 0, 300, 200, 0, 0, 0, 0, {});
+    client.MapWindow(window);
+  });
+  await browser.writeProperty(window, "WM_CLASS", { type: "STRING", format: 8, data: Buffer.from("pages") });
+  await browser.readProperty(window, "WM_CLASS");
+
   let isGivenUp = false;
   manager.watchEnd(window, () => {});
   manager.onEvent(async ({ name, wid }) => {
