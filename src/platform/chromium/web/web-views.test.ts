@@ -19,7 +19,7 @@ import { ownerOf, webViewsIn } from "./web-views.fixture.ts";
 const folder = mkdtempSync(join(tmpdir(), "tamsel-web-"));
 const SCREEN = { x: 0, y: 0, width: 1440, height: 900 };
 const NO_KEYS = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
-const SELECT = `<select class="row" onchange="say(this.value)" onmousedown="event.stopPropagation()">
+const SELECT = `<select class="row" title="Numbers" onchange="say(this.value)" onmousedown="event.stopPropagation()">
   <option>one<option hidden>unseen<optgroup label="More" disabled><option>two</optgroup><option>three</select>`;
 
 let site: Site;
@@ -222,13 +222,13 @@ async function visit(
         const index = outputs.findIndex((output) => output.kind === kind);
         return index >= 0 && (outputs.splice(index, 1)[0] as ViewOutput & { kind: Kind });
       }, `a ${kind}`) as Promise<ViewOutput & { kind: Kind }>,
-    /** A new page ignores the mouse until it has been drawn. */
-    async takesInput(at: Point = { x: 500, y: 300 }) {
+    /** A new page ignores the mouse until it has been drawn. So does a new frame, and the page around it answers. */
+    async takesInput(at: Point = { x: 500, y: 300 }, tooltip = "") {
       outputs.length = 0;
       await until(() => {
         mouse("mousemove", { x: -1, y: -1 });
         mouse("mousemove", at);
-        return outputs.some(({ kind }) => kind === "pointer");
+        return outputs.some((output) => output.kind === "pointer" && output.tooltip === tooltip);
       }, "the page to take the mouse");
     },
   };
@@ -362,7 +362,7 @@ test("what a browser draws outside the page goes to the viewer, and its answer c
   await hears("uploaded");
 
   // This list lies in a frame of another site.
-  await takesInput(row(2));
+  await takesInput(row(2), "Numbers");
   click(row(2));
   const { picker: list } = await next("picker");
   assert.deepEqual(list.rect, { x: 0, y: 80, width: 300, height: 40 });
