@@ -3,6 +3,7 @@ import type { XEvent } from "x11";
 import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
 import { connectToX, type XConnection } from "./connection.ts";
+import { holdWindows } from "./hold-windows.ts";
 import { readKeyboard } from "./keyboard.ts";
 import { PageWindow } from "./page-window.ts";
 
@@ -42,7 +43,12 @@ test("over a page, a key of the app is the app's until its modifier is let go, a
   const shape = (await x.extension("shape"))!;
   const appKeys = () => [{ key: "`", control: true }, { key: "F6" }];
   const hears = { pressed() {}, escaped() {}, lost() {} };
-  const pageWindow = new PageWindow({ x, shape, shelf, appKeys }, page.window, SIZE, hears);
+  const pageWindow = new PageWindow(
+    { x, shape, hold: holdWindows(x), shelf, appKeys },
+    page.window,
+    SIZE,
+    hears,
+  );
   pageWindow.show({ window: app.window, x: 0, y: 0, ...SIZE, covers: [], isBehind: false });
   await pageWindow.setKeyboard(true);
   await until(async () => {

@@ -8,6 +8,7 @@ import type { Cover } from "../../common/contract/records/web-view.ts";
 import type { KeyPattern } from "../keys.ts";
 import { cardinals, type XConnection } from "./connection.ts";
 import { LOCKS } from "./grab-key.ts";
+import type { HoldWindow } from "./hold-windows.ts";
 import { type Keyboard, modifierMask, readKeyboard } from "./keyboard.ts";
 import type { WindowPlace } from "./page-windows.ts";
 import { hasKeyboard } from "./window-hints.ts";
@@ -15,6 +16,7 @@ import { hasKeyboard } from "./window-hints.ts";
 export interface Surroundings {
   x: XConnection;
   shape: Extensions["shape"];
+  hold: HoldWindow;
   /** The window in which pages lie that nobody sees. */
   shelf: number;
   appKeys(): readonly KeyPattern[];
@@ -86,7 +88,7 @@ export class PageWindow {
   #lastState = Promise.resolve();
 
   constructor(around: Surroundings, window: number, { width, height }: Size, hears: Hears) {
-    const { x, shelf } = around;
+    const { x, hold, shelf } = around;
     this.#around = around;
     this.#window = window;
     this.#hears = hears;
@@ -94,12 +96,11 @@ export class PageWindow {
     this.#rect = { x: 0, y: 0, width, height };
     x.send((client) => {
       client.CreateWindow(this.#box, shelf, 0, 0, width, height, 0, 0, 0, 0, {});
-      client.ReparentWindow(window, this.#box, 0, 0);
+      hold(window, this.#box);
       client.ConfigureWindow(window, { x: 0, y: 0, width, height });
       // Without a background of their own, nothing flashes when they are shown.
       for (const one of [window, this.#box]) client.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
       client.ChangeWindowAttributes(this.#box, { eventMask: ENTER });
-      client.MapWindow(window);
       client.MapWindow(this.#box);
       for (const button of BUTTONS)
         client.GrabButton(this.#box, 0, BUTTON_PRESS, WAITS, GOES_ON, 0, 0, button, ANY_MODIFIER);

@@ -6,6 +6,7 @@ import { parentPort, workerData } from "node:worker_threads";
 import type { XEvent } from "x11";
 import type { KeyPattern } from "../keys.ts";
 import { connectToX, type XConnection } from "./connection.ts";
+import { holdWindows } from "./hold-windows.ts";
 import { PageWindow, type Surroundings } from "./page-window.ts";
 import type { NewsOfPageWindows, ToPageWindows } from "./page-windows.ts";
 import type { Answer } from "./thread.ts";
@@ -41,7 +42,7 @@ async function prepare(x: XConnection): Promise<Surroundings | null> {
     if (browser && isPages(event)) keep(surroundings, browser, window);
   });
   void followClipboard(x);
-  const surroundings = { x, shape, shelf: makeShelf(x), appKeys: () => appKeys };
+  const surroundings = { x, shape, hold: holdWindows(x), shelf: makeShelf(x), appKeys: () => appKeys };
   return surroundings;
 }
 
@@ -72,12 +73,7 @@ function makeShelf(x: XConnection): number {
 /** Whether a new window is a page's. Lists and tooltips come without the window manager, and stay. */
 const isPages = ({ overrideRedirect, width }: XEvent) => !overrideRedirect && width !== HELPER_WIDTH;
 
-async function putOnShelf({ x, shelf }: Surroundings, window: number): Promise<void> {
-  const put = () =>
-    x.send((client) => {
-      client.ReparentWindow(window, shelf, 0, 0);
-      client.MapWindow(window);
-    });
+async function putOnShelf({ x, hold, shelf }: Surroundings, window: number): Promise<void> {
   x.send((client) => client.ChangeWindowAttributes(window, { overrideRedirect: 1 }));
   const isIn = parentOf(x, window);
   // The window manager may know the window already, and would leave an empty frame. So it is told that the
@@ -87,13 +83,13 @@ async function putOnShelf({ x, shelf }: Surroundings, window: number): Promise<v
     const unmapped = { name: "UnmapNotify", event: x.root, wid: window };
     client.SendEvent(x.root, 0, 0x180000, unmapped);
   });
-  put();
+  hold(window, shelf);
   const frame = await isIn;
   if (!frame || frame === x.root) return;
   // Before the manager removes its frame, it hides the window or puts it back onto the screen. So the window
   // is put on the shelf once more afterwards.
   await new Promise<void>((ended) => void x.watchEnd(frame, ended));
-  put();
+  hold(window, shelf);
 }
 
 /** Keeps a new window until it is known whose page is in it. */

@@ -9,7 +9,7 @@ declare module "x11" {
   export interface XEvent {
     name: string;
     wid: number;
-    /** For a new window: the window that it lies in. */
+    /** For a window that is new, or was put elsewhere: the window that it lies in. */
     parent: number;
     /** Of a new window: no window manager looks after it. */
     overrideRedirect: boolean;
