@@ -1,4 +1,4 @@
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import type { XEvent } from "x11";
 import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
@@ -30,9 +30,8 @@ async function listenIn(x: XConnection) {
   return { window, heard };
 }
 
-test("over a page, a key of the app is the app's until its modifier is let go, and what follows is the page's", {
-  skip: lacksDisplay(),
-}, async (t) => {
+/** A page's window inside the app's. */
+async function openPage(t: TestContext) {
   const display = await openOwnDisplay();
   t.after(display.close);
   const connect = async () => (await connectToX(display.env.DISPLAY))!;
@@ -50,11 +49,34 @@ test("over a page, a key of the app is the app's until its modifier is let go, a
     hears,
   );
   pageWindow.show({ window: app.window, x: 0, y: 0, ...SIZE, covers: [], isBehind: false });
-  await pageWindow.setKeyboard(true);
-  await until(async () => {
-    await display.xdotool("key", "a");
-    return page.heard.includes("KeyRelease a");
-  }, "the page to have the keyboard");
+  const takeKeyboard = async () => {
+    await pageWindow.setKeyboard(true);
+    await until(async () => {
+      await display.xdotool("key", "a");
+      return page.heard.includes("KeyRelease a");
+    }, "the page to have the keyboard");
+  };
+  return { display, connect, app, page, takeKeyboard };
+}
+
+test("a page keeps the keyboard where the window manager takes it from a program that has helped itself to it", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const { connect, app, page, takeKeyboard } = await openPage(t);
+  const manager = await connect();
+  manager.watchEnd(page.window, () => {});
+  manager.onEvent(({ name }) => {
+    if (name === "FocusIn") manager.send((client) => client.SetInputFocus(app.window, 0));
+  });
+  await manager.readProperty(page.window, "WM_CLASS");
+  await takeKeyboard();
+});
+
+test("over a page, a key of the app is the app's until its modifier is let go, and what follows is the page's", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const { display, app, page, takeKeyboard } = await openPage(t);
+  await takeKeyboard();
   const taps: [keys: string[], heard: string[]][] = [
     [
       ["keydown", "ctrl", "key", "grave", "keyup", "ctrl"],

@@ -1,6 +1,6 @@
 /**
- * A window of one browser inside a window of another. It lies in a box of ours, which cuts it to the right shape, and
- * stands between it and the keyboard.
+ * A window of one browser inside a window of another. Two windows of ours lie around it: a box, which cuts it to the right
+ * shape and takes the app's keys, and in that a holder, which has the keyboard for it.
  */
 import type { Extensions, XEvent } from "x11";
 import type { Rect, Size } from "../../common/contract/records/geometry.ts";
@@ -37,15 +37,24 @@ const WAITS = 0;
 const GOES_ON = 1;
 const REPLAY_POINTER = 2;
 const KEYS_GO_ON = 3;
+/** How long the press of a key that repeats may come after its release. The server sends both at once. */
+const REPEAT_MS = 10;
 const BUTTON_PRESS = 0x4;
 const KEY_PRESS = 0x1;
 const KEY_RELEASE = 0x2;
 const ENTER = 0x10;
-const LEAVE = 0x20;
 const LEAVE_NOTIFY = 8;
+const [FOCUS_IN, FOCUS_OUT] = [9, 10];
+const EVENT_BYTES = 32;
+/** Sends an event to the program that has made the window, and to nobody who only watches it. */
+const TO_OWNER = 0;
 const STRUCTURE = 0x2_0000;
 /** Details of a focus event: the focus came from outside the window, and not from a window in it. */
 const FROM_OUTSIDE = [0, 3];
+/** The focus has left for outside the window, from the window itself or from one in it. */
+const TO_OUTSIDE = [0, 1, 3, 4];
+/** A grab of a key moves the focus for a moment, and says so by these modes. */
+const GRAB_MODES = [1, 2];
 const TO_ELSEWHERE = 3;
 const TO_PARENT = 2;
 const TO_POINTER = 1;
@@ -60,6 +69,8 @@ const EVERYWHERE = [0, 0, 32_767, 32_767];
 const NOWHERE = [-1, -1, 1, 1];
 /** Where a page in full screen takes the mouse. Its upper edge belongs to the window under it. */
 const BELOW_EDGE = [0, 8, 32_767, 32_767];
+/** As large as a page can get. */
+const LARGEST = 16_384;
 const WAY_OUT = "Escape";
 const MODIFIERS = modifierMask({ shift: true, control: true, alt: true, meta: true });
 
@@ -68,6 +79,11 @@ export class PageWindow {
   readonly #window: number;
   readonly #hears: Hears;
   readonly #box: number;
+  /**
+   * Lies in the box, around the page's window, and has the keyboard for it. The page's own window can't: a window
+   * manager such as sway's knows it as another program's, and takes the keyboard back at once.
+   */
+  readonly #holder: number;
   readonly #stops: (() => void)[];
   /** The window that this one lies in, or 0 for the shelf. */
   #parent = 0;
@@ -82,6 +98,8 @@ export class PageWindow {
   #escape: number | null = null;
   #isEscapeHeld = false;
   #escapeReleasedAt = 0;
+  /** The release of a key that the page hasn't heard of yet. */
+  #released: XEvent | null = null;
   /** The keycode of the app's key that was pressed with a modifier, until that is let go. */
   #keptFor = 0;
   #isModifier: Keyboard["isModifier"] = () => false;
@@ -93,15 +111,20 @@ export class PageWindow {
     this.#window = window;
     this.#hears = hears;
     this.#box = x.newId();
+    this.#holder = x.newId();
     this.#rect = { x: 0, y: 0, width, height };
     x.send((client) => {
       client.CreateWindow(this.#box, shelf, 0, 0, width, height, 0, 0, 0, 0, {});
-      hold(window, this.#box);
+      client.CreateWindow(this.#holder, this.#box, 0, 0, LARGEST, LARGEST, 0, 0, 0, 0, {
+        eventMask: KEY_PRESS | KEY_RELEASE,
+      });
+      hold(window, this.#holder);
       client.ConfigureWindow(window, { x: 0, y: 0, width, height });
       // Without a background of their own, nothing flashes when they are shown.
-      for (const one of [window, this.#box]) client.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
+      for (const one of [window, this.#holder, this.#box])
+        client.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
       client.ChangeWindowAttributes(this.#box, { eventMask: ENTER });
-      client.MapWindow(this.#box);
+      for (const one of [this.#holder, this.#box]) client.MapWindow(one);
       for (const button of BUTTONS)
         client.GrabButton(this.#box, 0, BUTTON_PRESS, WAITS, GOES_ON, 0, 0, button, ANY_MODIFIER);
     });
@@ -161,7 +184,8 @@ export class PageWindow {
     } else {
       const parent = this.#parent;
       this.#takeAllKeys();
-      if ((await hasKeyboard(x, this.#window)) && !this.#hasKeyboard)
+      this.#tellFocus(false);
+      if ((await hasKeyboard(x, this.#holder)) && !this.#hasKeyboard)
         x.send((client) => client.SetInputFocus(parent, TO_POINTER));
     }
   }
@@ -194,9 +218,11 @@ export class PageWindow {
       x.send((client) => client.AllowEvents(REPLAY_POINTER, event.time));
     } else if (event.wid === this.#box && /^Key(?:Press|Release)$/.test(event.name)) {
       this.#keepModifiers(event);
-      if (!this.#leadsOut(event)) this.#passOn(event, event.name === "KeyPress" ? KEY_PRESS : KEY_RELEASE);
+      if (!this.#leadsOut(event)) this.#passOn(event, this.#parent);
+    } else if (event.wid === this.#holder && /^Key(?:Press|Release)$/.test(event.name)) {
+      this.#passToPage(event);
     } else if (event.wid === this.#box && event.name === "EnterNotify") {
-      this.#passOn(leaving(event), LEAVE);
+      this.#passOn(leaving(event), this.#parent);
     } else if (event.wid === this.#parent) {
       this.#hearParent(event);
     }
@@ -240,8 +266,29 @@ export class PageWindow {
     return this.#isFullScreen;
   }
 
+  /**
+   * Passes on a key that is pressed while the pointer isn't over the page. A key that is held repeats, as a
+   * release and a press of the same moment. The page mustn't hear of that release.
+   */
+  #passToPage(event: XEvent): void {
+    const { name, keycode, time } = event;
+    if (this.#released?.keycode === keycode && this.#released.time === time) this.#released = null;
+    this.#passRelease();
+    if (name === "KeyPress") this.#passOn(event, this.#window);
+    else {
+      this.#released = event;
+      setTimeout(() => this.#passRelease(), REPEAT_MS);
+    }
+  }
+
+  #passRelease(): void {
+    if (this.#released) this.#passOn(this.#released, this.#window);
+    this.#released = null;
+  }
+
   #hearParent(event: XEvent): void {
     if (event.name === "FocusIn" && this.#hasKeyboard && FROM_OUTSIDE.includes(event.detail)) this.#focus();
+    else if (event.name === "FocusOut" && this.#hasKeyboard && isLost(event)) this.#tellFocus(false);
     else if (event.name === "ConfigureNotify") {
       this.#followEdges(event);
       void this.#tellPlace();
@@ -290,7 +337,17 @@ export class PageWindow {
   }
 
   #focus(): void {
-    this.#around.x.send((client) => client.SetInputFocus(this.#window, TO_PARENT));
+    this.#around.x.send((client) => client.SetInputFocus(this.#holder, TO_PARENT));
+    this.#tellFocus(true);
+  }
+
+  /** Tells the page's browser that its window has got the keyboard, or has lost it. */
+  #tellFocus(on: boolean): void {
+    const rawData = Buffer.alloc(EVENT_BYTES);
+    rawData[0] = on ? FOCUS_IN : FOCUS_OUT;
+    rawData[1] = TO_ELSEWHERE;
+    rawData.writeUInt32LE(this.#window, 4);
+    this.#around.x.send((client) => client.SendEvent(this.#window, 0, TO_OWNER, rawData));
   }
 
   #takeMouse(): void {
@@ -326,12 +383,12 @@ export class PageWindow {
     });
   }
 
-  /** Passes an event on to the window that this one lies in. */
-  #passOn({ rawData }: Pick<XEvent, "rawData">, mask: number): void {
+  /** Passes a key, or a move of the pointer, on to the program that has made this window. */
+  #passOn({ rawData }: Pick<XEvent, "rawData">, window: number): void {
     const event = Buffer.from(rawData);
-    event.writeUInt32LE(this.#parent, 12);
+    event.writeUInt32LE(window, 12);
     event.writeUInt32LE(0, 16);
-    this.#around.x.send((client) => client.SendEvent(this.#parent, 0, mask, event));
+    this.#around.x.send((client) => client.SendEvent(window, 0, TO_OWNER, event));
   }
 
   /** Tells the browser where its window is on the screen, as it opens lists and tooltips there. */
@@ -395,6 +452,8 @@ function leaving({ rawData }: XEvent): Pick<XEvent, "rawData"> {
   event[1] = TO_ELSEWHERE;
   return { rawData: event };
 }
+
+const isLost = ({ mode, detail }: XEvent) => !GRAB_MODES.includes(mode) && TO_OUTSIDE.includes(detail);
 
 /** What is left of a rectangle, as [x, y, width, height] from its own corner. */
 export function uncovered({ x, y, width, height }: Rect, covers: readonly Cover[]): number[][] {

@@ -96,8 +96,9 @@ test("a page stays in the app, also when a slow manager frames its window only t
   const page = await make(browser, "page");
   windows.take(id, size, "page").show({ window: app, x: 0, y: 0, ...size, covers: [], isBehind: false });
   const isInApp = async () => {
-    const box = await parentOf(manager, page);
-    return box && (await parentOf(manager, box)) === app;
+    let around: number | undefined = page;
+    while (around && around !== app) around = await parentOf(manager, around);
+    return around === app;
   };
   await until(isInApp, "the page to be in the app");
 
