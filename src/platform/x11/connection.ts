@@ -38,6 +38,11 @@ export interface XConnection {
   follow(window: number): () => boolean;
   /** Hears of each window that any program makes, before it is on the screen. The answer ends the subscription. */
   watchNewWindows(made: (window: number, event: XEvent) => void): () => void;
+  /**
+   * Called when a window may have come to lie above others, unless it is one that the window manager doesn't look
+   * after. The answer ends the subscription.
+   */
+  watchStacking(changed: () => void): () => void;
   /** Whether one program has made both windows. */
   areOfOneOwner(one: number, other: number): boolean;
   /** Hears what the window's owner asks of the window manager. The answer ends the subscription. */
@@ -216,6 +221,10 @@ function wrap(display: Display, masks: EventMasks): XConnection {
     watchNewWindows: (made) =>
       watchRoot((event) => {
         if (event.name === "CreateNotify" && event.parent === root) made(event.wid, event);
+      }),
+    watchStacking: (changed) =>
+      watchRoot(({ name, overrideRedirect }) => {
+        if (/^(?:Create|Configure)Notify$/.test(name) && !overrideRedirect) changed();
       }),
     areOfOneOwner: (one, other) => ((one ^ other) & ~display.resource_mask) === 0,
     watchRequests: (window, asked) =>

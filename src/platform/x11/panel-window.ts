@@ -63,6 +63,7 @@ export async function createPanelWindow(
   let isShown = false;
   let formerFocus: number | null = null;
   let unfollowFormer = () => {};
+  let stopRaising = () => {};
   let appliedShape = "";
 
   x.send((client) => {
@@ -129,8 +130,12 @@ export async function createPanelWindow(
     if (formerFocus) void giveKeyboardBack(formerFocus);
     forgetFormerFocus();
     isShown = false;
+    stopRaising();
+    stopRaising = () => {};
     x.send((client) => client.UnmapWindow(window));
   }
+
+  const raise = () => x.send((client) => client.ConfigureWindow(window, { stackMode: ABOVE }));
 
   async function giveKeyboardBack(former: number): Promise<void> {
     if (await hasKeyboard(x, window))
@@ -165,10 +170,12 @@ export async function createPanelWindow(
 
     show() {
       isShown = true;
-      x.send((client) => {
-        client.ConfigureWindow(window, { stackMode: ABOVE });
-        client.MapWindow(window);
-      });
+      raise();
+      x.send((client) => client.MapWindow(window));
+      stopRaising();
+      // Sway puts the window that it gives the keyboard to above all others of the X server. On the screen that
+      // changes nothing, but that window would get the clicks on this one.
+      stopRaising = x.watchStacking(raise);
       void askForCompositor();
     },
     hide,

@@ -80,7 +80,8 @@ declare module "x11" {
       drawable: number,
       done: Callback<{ xPos: number; yPos: number; width: number; height: number }>,
     ): void;
-    QueryTree(window: number, done: Callback<{ parent: number }>): void;
+    /** The children come from the bottom up. */
+    QueryTree(window: number, done: Callback<{ parent: number; children: number[] }>): void;
     DestroyWindow(window: number): void;
     ClearArea(window: number, x: 0, y: 0, width: 0, height: 0, exposures: 0): void;
     CreatePixmap(id: number, drawable: number, depth: number, width: number, height: number): void;
