@@ -26,19 +26,19 @@ export function placeFirstWindow(profile: string, key: string, os: Os, display: 
   const before = readPreferences(join(profile, "Default", "Preferences"));
   const { x: left, y: top, width, height } = display;
   const edges = { left, top, right: left + width, bottom: top + height };
-  const place = os === "darwin" ? fitted(edges) : { ...edges, maximized: true };
+  const place = { ...(display === LARGEST ? fitted(edges) : edges), maximized: os !== "darwin" };
   const app_window_placement = { ...before.browser?.app_window_placement, [key]: place };
   const wanted = { ...before, browser: { ...before.browser, app_window_placement } };
   writeIfPossible(join(profile, "Default"), "Preferences", JSON.stringify(wanted));
 }
 
 /**
- * On a Mac no window is maximised, and the browser cuts a large one down in its height only. But one that comes from a
- * display with another work area is fitted into the present one.
+ * No window is maximised on a Mac, nor by a tiling window manager, and the browser then paints one as large as it was
+ * told. But one that comes from a display with another work area is fitted into the present one.
  */
 function fitted(edges: Record<"left" | "top" | "right" | "bottom", number>) {
   const workArea = Object.entries(edges).map(([edge, at]) => [`work_area_${edge}`, at]);
-  return { ...edges, ...Object.fromEntries(workArea), maximized: false };
+  return { ...edges, ...Object.fromEntries(workArea) };
 }
 
 export function hasPlace(profile: string, key: string): boolean {
