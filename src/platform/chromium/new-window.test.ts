@@ -33,6 +33,7 @@ async function openDisplay(t: TestContext) {
           ...(parent ? { width: 400, height: 300 } : { width: 1280, height: 800, opensWhereLeft: true }),
         });
         window.setParent(parent);
+        window.show();
         const page = desktop.windows.createPage({ kind: "dashboard", file: "page.html" });
         window.addView(page);
         await until(() => !page.isLoading());
@@ -87,6 +88,21 @@ test("a new window has the keyboard, the app's icon and a title bar in its tone,
   await until(() => names.has("Tamsel"), "the app's name");
   // On a busy computer the window manager is now and then quicker than the app, and shows the address for a moment.
   if (loadavg()[0]! < availableParallelism()) assert.deepEqual([...names], ["Tamsel"]);
+});
+
+test("a maximised window that was minimised comes back as large as it was", { skip }, async (t) => {
+  const { display, start } = await openDisplay(t);
+  const { window, page } = await (await start())();
+  await until(async () => (await page.run("innerWidth")) === 1280, "the whole width");
+  await page.run(`self.sizes = []; addEventListener("resize", () => sizes.push(innerWidth))`);
+  for (let times = 0; times < 4; times++) {
+    await display.xdotool("getactivewindow", "windowminimize");
+    await until(() => window.isMinimized());
+    window.restore();
+    window.focus();
+    await until(() => page.run("document.hasFocus()"), "the keyboard");
+  }
+  assert.deepEqual(await page.run("sizes"), []);
 });
 
 test("a window stays above its parent, also when the user goes on in that one", { skip }, async (t) => {

@@ -39,7 +39,9 @@ export function placeOnScreen(
       };
       (await host.nativeWindow(page))?.setMinimumSize(pixels);
     },
-    front: () => void session.send("Page.bringToFront").catch(() => {}),
+    // A window must have its state before it comes to the front. Otherwise a maximised one that was minimised
+    // would come back in its smaller size.
+    front: () => void last.then(() => session.send("Page.bringToFront")).catch(() => {}),
   };
 }
 
