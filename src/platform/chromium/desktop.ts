@@ -178,6 +178,10 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     if (!native) return;
     const parent = await nativeWindowOf(window.parent);
     if (parent) await native.keepAbove(parent);
+    // The browser makes a new window nearly as high as the screen. With a title bar it is higher, and KDE then keeps
+    // it at full height for good.
+    if (!window.options.opensWhereLeft && !window.isMaximized())
+      await host.changeWindow(browserPage, { ...window.getContentSize() });
     native.show();
     await runScript(
       session,

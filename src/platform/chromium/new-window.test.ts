@@ -3,6 +3,7 @@ import { writeFileSync } from "node:fs";
 import { availableParallelism, loadavg } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import type { XEvent } from "x11";
 import { openTestDesktop, TEST_ICON } from "../../../test/desktop.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
@@ -88,6 +89,26 @@ test("a new window has the keyboard, the app's icon and a title bar in its tone,
   await until(() => names.has("Tamsel"), "the app's name");
   // On a busy computer the window manager is now and then quicker than the app, and shows the address for a moment.
   if (loadavg()[0]! < availableParallelism()) assert.deepEqual([...names], ["Tamsel"]);
+});
+
+test("a window has its size before it appears, or KDE would keep it as high as the screen", {
+  skip,
+}, async (t) => {
+  const { x, display, start } = await openDisplay(t);
+  const open = await start();
+  const parent = await open();
+  const events: XEvent[] = [];
+  x.watchNewWindows((made) => void x.watchEnd(made, () => {}));
+  x.onEvent((event) => events.push(event));
+  const { page } = await open(parent.window);
+  await until(() => page.run("document.hasFocus()"), "the keyboard in the window");
+  const id = Number(await display.xdotool("getactivewindow"));
+  const ofWindow = events.filter(({ wid }) => wid === id);
+  const framedAt = ofWindow.findLastIndex(({ name }) => name === "ReparentNotify");
+  const heights = ofWindow
+    .slice(framedAt)
+    .flatMap(({ name, height }) => (name === "ConfigureNotify" ? height : []));
+  assert.deepEqual([...new Set(heights)], [300]);
 });
 
 test("a maximised window that was minimised comes back as large as it was", { skip }, async (t) => {

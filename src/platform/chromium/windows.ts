@@ -370,6 +370,7 @@ export class HostWindow implements AppWindow {
   isDestroyed = () => this.#destroyed;
   isVisible = () => this.#visible;
   isMinimized = () => this.#minimized;
+  isMaximized = () => this.#maximized;
   isFocused = () => this.#focused;
   isFullScreen = () => this.#fullScreen;
 }
