@@ -39,8 +39,11 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
     if (++told <= MOST_IN_BURST || news.kind === "full-screen") post({ ...news, pointer });
   }
 
-  on("mousemove", (event, target) => {
+  // Of a page with a window, the host knows only where the mouse was last pressed.
+  on(isDrawnByBrowser ? "mousedown" : "mousemove", (event) => {
     if (window !== top) pointer = { x: event.x, y: event.y };
+  });
+  on("mousemove", (event, target) => {
     const next = {
       cursor: cursorAt(event, target),
       tooltip: target.closest("[title]")?.getAttribute("title")?.slice(0, LONGEST_TEXT) ?? "",

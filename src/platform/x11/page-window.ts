@@ -3,7 +3,7 @@
  * shape and takes the app's keys, and in that a holder, which has the keyboard for it.
  */
 import type { Extensions, XEvent } from "x11";
-import type { Rect, Size } from "../../common/contract/records/geometry.ts";
+import type { Point, Rect, Size } from "../../common/contract/records/geometry.ts";
 import type { Cover } from "../../common/contract/records/web-view.ts";
 import type { KeyPattern } from "../keys.ts";
 import { cardinals, type XConnection } from "./connection.ts";
@@ -23,7 +23,8 @@ export interface Surroundings {
 }
 
 interface Hears {
-  pressed(): void;
+  /** `at` is in pixels, from the corner of the page. */
+  pressed(at: Point): void;
   /** The user has pressed Escape to leave full screen. */
   escaped(): void;
   lost(): void;
@@ -210,7 +211,7 @@ export class PageWindow {
   #hear(event: XEvent): void {
     const { x } = this.#around;
     if (event.wid === this.#box && event.name === "ButtonPress") {
-      this.#hears.pressed();
+      this.#hears.pressed({ x: event.x, y: event.y });
       void this.setKeyboard(true);
       // At each press, the window manager gives the keyboard to the app's window. The page would close its
       // lists, so it gets the keyboard back at once.

@@ -160,7 +160,7 @@ async function takePage(message: ToPageWindows & { kind: "page" }): Promise<Page
   void match(around.x, browser);
   if (window === null) return null;
   return new PageWindow(around, window, size, {
-    pressed: () => tell({ kind: "pressed", id }),
+    pressed: (at) => tell({ kind: "pressed", id, at }),
     escaped: () => tell({ kind: "escaped", id }),
     lost() {
       pages.delete(id);

@@ -2,7 +2,7 @@
  * The main process's end of the thread that puts the windows of one browser into those of another, as their children. A
  * page of another site is then drawn, scrolled and typed into by the browser itself.
  */
-import type { Rect, Size } from "../../common/contract/records/geometry.ts";
+import type { Point, Rect, Size } from "../../common/contract/records/geometry.ts";
 import type { Cover } from "../../common/contract/records/web-view.ts";
 import type { KeyPattern } from "../keys.ts";
 import { Signal } from "../signal.ts";
@@ -34,8 +34,8 @@ export type ToPageWindows =
   | { kind: "leave"; id: number; window: number };
 
 export type NewsOfPageWindows =
-  /** The user has pressed a button of the mouse in the page. */
-  | { kind: "pressed"; id: number }
+  /** The user has pressed a button of the mouse in the page, so many pixels from its corner. */
+  | { kind: "pressed"; id: number; at: Point }
   /** Escape was pressed in the page, which leaves full screen. */
   | { kind: "escaped"; id: number }
   /** The page's window has ended along with the one that it lay in. */
@@ -59,7 +59,8 @@ export interface PageWindow {
   /** A page that fills the window gets neither Escape nor the mouse at the upper edge, so it can't hide the way out. */
   setFullScreen(on: boolean): void;
   release(): void;
-  readonly onPressed: Signal;
+  /** In pixels, from the corner of the page. */
+  readonly onPressed: Signal<[at: Point]>;
   readonly onEscaped: Signal;
   readonly onLost: Signal;
 }
@@ -90,10 +91,11 @@ export function createPageWindows(display: string): PageWindows {
   const thread = startThread<ToPageWindows, boolean, NewsOfPageWindows>(
     "page-windows-worker",
     { display },
-    ({ kind, id }) => {
+    (news) => {
+      const { kind, id } = news;
       if (kind === "copied") copies.get(id)?.();
       else if (kind === "ended") copies.delete(id);
-      else if (kind === "pressed") pages.get(id)?.onPressed.emit();
+      else if (kind === "pressed") pages.get(id)?.onPressed.emit(news.at);
       else if (kind === "escaped") pages.get(id)?.onEscaped.emit();
       else pages.get(id)?.onLost.emit();
     },

@@ -93,6 +93,9 @@ before(async () => {
       }
     </script>`,
     "/silent": () => {},
+    "/frame": `<body style="background: #f00">
+      <iframe style="position: absolute; left: 50px; top: 100px; width: 200px; height: 150px; border: 0"></iframe>
+      <script>document.querySelector("iframe").src = "http://127.0.0.1:" + location.port + "/field"</script>`,
   });
 });
 after(async () => {
@@ -367,6 +370,24 @@ test("a page that nobody sees rests, unless a tool works on it", { skip }, async
   const tools = await view.openDevTools();
   await hears("visible");
   tools.close();
+  view.close();
+  window.destroy();
+});
+
+test("in a frame of another site, the menu opens where the mouse was pressed", { skip }, async () => {
+  const { page, window, hands, shows } = await openWindow();
+  const view = (await desktop.webViews()).open("one", ownerOf());
+  const { outputs } = viewerIn(page, view);
+  await view.load(site.url("/frame"));
+  await shows(RED, 350, 300);
+  const menu = await until(async () => {
+    // A new frame doesn't take the mouse at once, and then the page around it does. Only the frame has a field.
+    await hands.click({ x: 400, y: 220 }, { button: "right" });
+    return outputs.flatMap((output) =>
+      output.kind === "menu" && output.menu.editable ? output.menu : [],
+    )[0];
+  });
+  assert.deepEqual([menu.x, menu.y], [400 - PLACE.x, 220 - PLACE.y]);
   view.close();
   window.destroy();
 });

@@ -58,7 +58,7 @@ const SENDING = /^(?:Fetch|XHR)$/;
 const SAVING = /^(?:POST|PUT|PATCH|DELETE)$/;
 const ORIGIN: Point = { x: 0, y: 0 };
 const NO_KEYS = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
-/** A press of the mouse whose place isn't known yet. The page's script tells it a moment later. */
+/** A press of the mouse whose place in its frame isn't known yet. The frame's script tells it a moment later. */
 const PRESS: ViewInput = { type: "mousedown", x: -1, y: -1, button: 0, buttons: 1, detail: 1, ...NO_KEYS };
 
 export class WebPage {
@@ -315,7 +315,8 @@ export class WebPage {
       case "mousedown":
       case "mouseup":
       case "mousemove":
-        this.#pointer = input;
+        // A mouse that leaves the page is told to be at -1, -1, and no frame has seen it there.
+        if (input.x !== -1 || input.y !== -1) this.#pointer = input;
         return page.mouse(input);
       case "wheel":
         this.#showing.scrolled();
@@ -480,7 +481,8 @@ export class WebPage {
     const pictures = showPictures(browser, target, isPainted);
     if (!window) return pictures;
     window.onEscaped.listen(() => this.#leaveFullScreen());
-    window.onPressed.listen(() => {
+    window.onPressed.listen(({ x, y }) => {
+      this.#pointer = { x: x / browser.density, y: y / browser.density };
       this.#noteUser();
       this.#notePress(PRESS);
       this.#parts.owner.used(PRESS);
