@@ -30,7 +30,7 @@ export interface AppParts {
   /** Whether a window of the app has the keyboard. A dialog in a window of its own doesn't count. */
   hasFocus(): boolean;
   /** The window that `focus` brings forward. */
-  frontWindow(): AppWindow | undefined;
+  frontWindow(): { focus(isAsked?: boolean): void } | undefined;
   onPageCreated: DesktopApp["onPageCreated"];
   /** Ends the browser; the process follows. */
   end(): Promise<void>;
@@ -135,7 +135,7 @@ export function createApp(parts: AppParts): HostApp {
     show() {
       for (const window of hiddenWindows.splice(0)) if (!window.isDestroyed()) window.showInactive();
     },
-    focus: () => parts.frontWindow()?.focus(),
+    focus: ({ steal } = {}) => parts.frontWindow()?.focus(steal),
     // A browser has no place in the Dock of its own.
     setActivationPolicy: () => {},
     showInDock: () => {},

@@ -2,12 +2,14 @@
 import type { Look, Size } from "../desktop.ts";
 import type { XDisplay } from "../x11/connection.ts";
 import type { NewWindows } from "../x11/new-windows.ts";
-import { keepAbove, keepMinimumSize, setTitleBarTone } from "../x11/window-hints.ts";
+import { activateWindow, keepAbove, keepMinimumSize, setTitleBarTone } from "../x11/window-hints.ts";
 
 export interface NativeWindow {
   readonly id: number;
   /** Keeps this window above `parent`, so that the user can't lose it behind that one. */
   keepAbove(parent: NativeWindow): Promise<void>;
+  /** Brings the window to the front, also from another desktop. */
+  activate(): Promise<void>;
   /** In pixels. */
   setMinimumSize(size: Size): void;
   setTone(tone: Look["tone"]): void;
@@ -35,6 +37,7 @@ export async function claimWindow(
   let stopKeeping = () => {};
   return {
     id: found.window,
+    activate: () => activateWindow(x, found.window),
     keepAbove: (parent) => keepAbove(x, found.window, parent.id),
     setMinimumSize(size) {
       stopKeeping();

@@ -38,7 +38,7 @@ async function openDisplay(t: TestContext) {
         const page = desktop.windows.createPage({ kind: "dashboard", file: "page.html" });
         window.addView(page);
         await until(() => !page.isLoading());
-        return { window, page };
+        return { window, page, app: desktop.app };
       };
     },
   };
@@ -124,6 +124,26 @@ test("a maximised window that was minimised comes back as large as it was", { sk
     await until(() => page.run("document.hasFocus()"), "the keyboard");
   }
   assert.deepEqual(await page.run("sizes"), []);
+});
+
+test("the user's own wish for a window is told as such, or KDE would leave it on another desktop", {
+  skip,
+}, async (t) => {
+  const { x, display, start } = await openDisplay(t);
+  const { page, app } = await (await start())();
+  await until(() => page.run("document.hasFocus()"), "the keyboard");
+  const request = await x.atom("_NET_ACTIVE_WINDOW");
+  const wishes: number[] = [];
+  x.watchRequests(Number(await display.xdotool("getactivewindow")), ({ message_type, data }) => {
+    if (message_type === request) wishes.push(data[0]!);
+  });
+  await until(() => {
+    app.focus();
+    return wishes.includes(1);
+  }, "the app's own wish");
+  assert.ok(!wishes.includes(2));
+  app.focus({ steal: true });
+  await until(() => wishes.includes(2), "the user's wish");
 });
 
 test("a window stays above its parent, also when the user goes on in that one", { skip }, async (t) => {

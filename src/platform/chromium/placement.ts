@@ -41,7 +41,12 @@ export function placeOnScreen(
     },
     // A window must have its state before it comes to the front. Otherwise a maximised one that was minimised
     // would come back in its smaller size.
-    front: () => void last.then(() => session.send("Page.bringToFront")).catch(() => {}),
+    front(isAsked) {
+      void last
+        .then(() => session.send("Page.bringToFront"))
+        .then(async () => isAsked && (await host.nativeWindow(page))?.activate())
+        .catch(() => {});
+    },
   };
 }
 

@@ -23,7 +23,8 @@ export interface Placement {
   setBounds(bounds: Partial<Rect>): void;
   setState(state: WindowState): void;
   setMinimumSize(size: Size): void;
-  front(): void;
+  /** Only if the user has asked for the window does it also come from another desktop. */
+  front(isAsked: boolean): void;
   /** Only a panel can do these. */
   setTransition?(step: PanelTransition): void;
   setIgnoreMouse?(on: boolean): void;
@@ -230,9 +231,9 @@ export class HostWindow implements AppWindow {
     this.#signals.hide.emit();
   }
 
-  focus(): void {
+  focus(isAsked = false): void {
     if (this.#destroyed || this.options.focusable === false) return;
-    this.#opened?.placement.front();
+    this.#opened?.placement.front(isAsked);
     this.focusChanged(true);
   }
 

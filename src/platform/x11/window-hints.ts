@@ -19,6 +19,8 @@ const HAS_MIN_SIZE = 1 << 4;
 
 /** The events that a window manager listens for on the root window. */
 const TO_WINDOW_MANAGER = 0x180000;
+/** Who asks for a window: the user, and not the window's program by itself. */
+const BY_USER = 2;
 
 /** The windows that the window manager looks after, the newest first. */
 export async function listWindows(x: XConnection): Promise<number[]> {
@@ -218,6 +220,19 @@ export function setTitleBarTone(x: XConnection, window: number, tone: Look["tone
     format: 8,
     data: Buffer.from(tone),
   });
+}
+
+/** Brings a window to the front that the user has asked for, also from another desktop or with it. */
+export async function activateWindow(x: XConnection, window: number): Promise<void> {
+  const message_type = await x.atom("_NET_ACTIVE_WINDOW");
+  const request = {
+    name: "ClientMessage",
+    wid: window,
+    format: 32,
+    message_type,
+    data: [BY_USER, 0, 0, 0, 0],
+  };
+  x.send((client) => client.SendEvent(x.root, 0, TO_WINDOW_MANAGER, request));
 }
 
 export function keepAbove(x: XConnection, window: number, parent: number): Promise<void> {
