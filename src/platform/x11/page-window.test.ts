@@ -1,7 +1,9 @@
+import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { XEvent } from "x11";
 import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
+import type { Size } from "../../common/contract/records/geometry.ts";
 import { connectToX, type XConnection } from "./connection.ts";
 import { holdWindows } from "./hold-windows.ts";
 import { readKeyboard } from "./keyboard.ts";
@@ -30,7 +32,7 @@ async function listenIn(x: XConnection) {
   return { window, heard };
 }
 
-/** A page's window inside the app's. */
+/** A page that fills the app's window. */
 async function openPage(t: TestContext) {
   const display = await openOwnDisplay();
   t.after(display.close);
@@ -48,7 +50,9 @@ async function openPage(t: TestContext) {
     SIZE,
     hears,
   );
-  pageWindow.show({ window: app.window, x: 0, y: 0, ...SIZE, covers: [], isBehind: false });
+  const fill = (size: Size) =>
+    pageWindow.show({ window: app.window, x: 0, y: 0, ...size, covers: [], isBehind: false });
+  fill(SIZE);
   const takeKeyboard = async () => {
     await pageWindow.setKeyboard(true);
     await until(async () => {
@@ -56,7 +60,7 @@ async function openPage(t: TestContext) {
       return page.heard.includes("KeyRelease a");
     }, "the page to have the keyboard");
   };
-  return { display, connect, app, page, takeKeyboard };
+  return { display, connect, x, app, page, takeKeyboard, fill };
 }
 
 test("a page keeps the keyboard where the window manager takes it from a program that has helped itself to it", {
@@ -98,5 +102,26 @@ test("over a page, a key of the app is the app's until its modifier is let go, a
     await until(() => app.heard.join() === heard.join(), `the app to hear ${heard}`);
     await display.xdotool("key", "b");
     await until(() => page.heard.includes("KeyRelease b"), "the page to hear what follows");
+  }
+});
+
+test("a page fills the window around it, whether that changes its size before or after the page is placed", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const { x, app, page, fill } = await openPage(t);
+  const sizeOf = (window: number) => x.request<Size>((client, done) => client.GetGeometry(window, done));
+  async function resize({ width, height }: Size): Promise<Size> {
+    x.send((client) => client.ConfigureWindow(app.window, { width, height }));
+    // The page is moved on the news of this change, which comes before this answer.
+    await sizeOf(app.window);
+    const size = (await sizeOf(page.window))!;
+    return { width: size.width, height: size.height };
+  }
+  await sizeOf(app.window);
+  const large = { width: 700, height: 500 };
+  assert.deepEqual(await resize(large), large);
+  for (const size of [SIZE, large]) {
+    fill(size);
+    assert.deepEqual(await resize(size), size);
   }
 });

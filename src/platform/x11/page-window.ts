@@ -327,6 +327,10 @@ export class PageWindow {
     this.#parentSize = { width, height };
     if (!before || (before.width === width && before.height === height)) return;
     const { x, y, width: wide, height: high } = this.#rect;
+    // When the browser itself changes its window, as for full screen, its page knows the new size before the
+    // server does. This one then lies at the new edges already.
+    const distanceTo = (size: Size) => Math.hypot(x + wide - size.width, y + high - size.height);
+    if (distanceTo({ width, height }) < distanceTo(before)) return;
     const wider = width - before.width;
     const across = x === 0 ? { x, width: wide + wider } : { x: x + wider, width: wide };
     const next = { ...across, y, height: high + height - before.height };
