@@ -143,7 +143,13 @@ export async function createPanelWindow(
   }
 
   return {
-    place: (bounds) => x.send((client) => client.ConfigureWindow(window, { ...bounds })),
+    place(bounds) {
+      x.send((client) => client.ConfigureWindow(window, { ...bounds }));
+      // Cinnamon and GNOME cut a shape to the size that the window has when they hear of it. So they hear of it
+      // again.
+      appliedShape = "";
+      applyShape();
+    },
 
     paint(picture) {
       const { width, height } = picture;
