@@ -7,7 +7,7 @@ import type { Size } from "../../common/contract/records/geometry.ts";
 import { connectToX, type XConnection } from "./connection.ts";
 import { holdWindows } from "./hold-windows.ts";
 import { readKeyboard } from "./keyboard.ts";
-import { PageWindow } from "./page-window.ts";
+import { PageWindow, uncovered } from "./page-window.ts";
 
 const KEYS = 0x3;
 const SIZE = { width: 400, height: 300 };
@@ -124,4 +124,13 @@ test("a page fills the window around it, whether that changes its size before or
     fill(size);
     assert.deepEqual(await resize(size), size);
   }
+});
+
+test("at 125 %, what is left of a page around a menu has no gaps", () => {
+  const parts = uncovered({ x: 0, y: 0, ...SIZE }, [{ x: 50, y: 40, width: 200, height: 100, radius: 12.5 }]);
+  // The server drops what is behind the point, and with it a line of the page.
+  assert.deepEqual(
+    parts.flat().filter((number) => !Number.isInteger(number)),
+    [],
+  );
 });

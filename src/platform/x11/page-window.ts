@@ -471,7 +471,7 @@ export function uncovered({ x, y, width, height }: Rect, covers: readonly Cover[
 
 /** A box with round corners, as rectangles. */
 function stripsOf({ x, y, width, height, radius }: Cover): number[][] {
-  const round = Math.min(radius, Math.floor(width / 2), Math.floor(height / 2));
+  const round = Math.min(Math.round(radius), Math.floor(width / 2), Math.floor(height / 2));
   const rows = Array.from({ length: round }, (_, row) => {
     const inset = Math.round(round - Math.sqrt(round ** 2 - (round - row - 0.5) ** 2));
     return [
