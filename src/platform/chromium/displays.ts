@@ -7,6 +7,9 @@ export async function readDisplays(browser: Session): Promise<Display[]> {
   return screenInfos.map(displayOf);
 }
 
+/** How many pixels of the screen go to one point of a window. The user can change that at any time. */
+export const densityOf = (displays: Display[]) => Math.max(...displays.map(({ scaleFactor }) => scaleFactor));
+
 // biome-ignore lint/suspicious/noExplicitAny: the protocol's own record
 function displayOf(info: any): Display {
   return {

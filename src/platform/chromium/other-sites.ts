@@ -45,6 +45,7 @@ export function createOtherSites(parts: OtherSitesParts) {
     const { createWebViews } = await import("./web/index.ts");
     const frameScript = parts.frameScript();
     if (xDisplay) pageWindows = createPageWindows(xDisplay);
+    host.onDisplays.listen(() => covered.emit());
     return createWebViews({
       os,
       browser: host.running(),

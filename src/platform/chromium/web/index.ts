@@ -6,6 +6,7 @@ import type { KeyPattern } from "../../keys.ts";
 import type { WebProxy, WebViews } from "../../web-view.ts";
 import type { PageWindows } from "../../x11/page-windows.ts";
 import type { BrowserOptions } from "../browser-process.ts";
+import { densityOf } from "../displays.ts";
 import { type StoreBrowser, startStoreBrowser } from "./store-browser.ts";
 import { ChromiumWebView, type ViewHost } from "./view.ts";
 import type { PageHost } from "./web-page.ts";
@@ -88,7 +89,7 @@ function createStore(profile: string, parts: WebViewParts): Store {
   let linger: NodeJS.Timeout | undefined;
 
   function start(): Promise<StoreBrowser> {
-    const density = Math.max(...parts.displays().map(({ scaleFactor }) => scaleFactor));
+    const density = densityOf(parts.displays());
     const switches = [...(parts.browser.switches ?? []), ...proxySwitches(parts.proxy?.())];
     const options = { ...parts.browser, profile, switches };
     const foreignLink = parts.os === "darwin" ? parts.openForeignLink : undefined;

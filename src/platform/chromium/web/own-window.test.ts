@@ -15,8 +15,12 @@ import type { Page } from "../../desktop.ts";
 import type { Viewer, ViewFrame, WebView } from "../../web-view.ts";
 import type { PageWindow, WindowPlace } from "../../x11/page-windows.ts";
 import type { ChromiumDesktop } from "../desktop.ts";
+import type { Parameters } from "../devtools.ts";
+import { densityOf } from "../displays.ts";
 import { showOwnWindow } from "./own-window.ts";
 import type { Showing } from "./showing.ts";
+import type { Target } from "./store-browser.ts";
+import { ViewLayout } from "./view-layout.ts";
 import { ownerOf } from "./web-views.fixture.ts";
 
 const skip = lacksDisplay();
@@ -213,7 +217,7 @@ test("behind a dialog a page's window makes room for it, and goes when the pictu
   const showing = showOwnWindow({
     window,
     pictures: { hide: nothing } as Showing,
-    density: 1,
+    density: () => 1,
     host: { windowAround: async () => ({ id: 1, covers: [], isBehind: false }), onCovered: () => nothing },
     isPainted: async () => {},
     changed: nothing,
@@ -247,7 +251,7 @@ test("a page whose window is late is seen as pictures meanwhile", async (t) => {
       show: async () => void seen.push("pictures"),
       hide: () => void seen.push("no pictures"),
     } as unknown as Showing,
-    density: 1,
+    density: () => 1,
     host: { windowAround: async () => ({ id: 1, covers: [], isBehind: false }), onCovered: () => nothing },
     isPainted: async () => {},
     changed: (isInWindow) => void seen.push(isInWindow ? "its own size" : "the size of its view"),
@@ -263,6 +267,53 @@ test("a page whose window is late is seen as pictures meanwhile", async (t) => {
   comes(true);
   await new Promise(setImmediate);
   assert.deepEqual(seen, ["no pictures", "its own size", "window"]);
+});
+
+test("a page keeps its place and its look when the user makes everything on the desktop smaller", async () => {
+  let scaleFactor = 2;
+  const appHost = {
+    displays: () => [{ id: 1, bounds: PLACE, workArea: PLACE, scaleFactor }],
+    look: () => ({ tone: "light" as const, background: "#ffffff" }),
+  };
+  const layouts: string[] = [];
+  const session = {
+    send: async (_: string, { scale, width }: Parameters) => layouts.push(`${width} by ${scale}`),
+  };
+  const target = { session, window: {} } as unknown as Target;
+  const layout = new ViewLayout(target, appHost, PLACE, scaleFactor);
+  const places: number[][] = [];
+  let changes = nothing;
+  const showing = showOwnWindow({
+    window: {
+      isThere: Promise.resolve(true),
+      show: ({ x, width }: WindowPlace) => void places.push([x, width]),
+    } as unknown as PageWindow,
+    pictures: {} as Showing,
+    density: () => densityOf(appHost.displays()),
+    host: {
+      windowAround: async () => ({ id: 1, covers: [], isBehind: false }),
+      onCovered(listener) {
+        changes = listener;
+        return nothing;
+      },
+    },
+    isPainted: async () => {},
+    changed: (isInWindow) => layout.setInWindow(isInWindow),
+    capture: () => new Promise(nothing),
+  });
+  const place = { page: 1, ...PLACE, covers: [], isBehind: false };
+  showing.show({ size: PLACE, draw: nothing, receive: nothing, place });
+  await new Promise(setImmediate);
+  scaleFactor = 1;
+  changes();
+  await new Promise(setImmediate);
+  const { x, width } = PLACE;
+  assert.deepEqual(places, [
+    [x * 2, width * 2],
+    [x, width],
+  ]);
+  // The page's browser still draws each point with two pixels.
+  assert.ok(layouts.includes(`${width} by 0.5`));
 });
 
 test("a page keeps its state when the window around it closes, and moves to another", { skip }, async () => {

@@ -9,7 +9,7 @@ import type { Showing } from "./showing.ts";
 export interface AppWindows {
   /** The system's window around one of the app's pages, and what the host draws there. Null where none can be had. */
   windowAround(page: number): Promise<({ id: number } & Covering) | null>;
-  /** The host has drawn something over a window's pages, or taken it away. */
+  /** The host has drawn something over a window's pages, or taken it away, or the desktop has another size. */
   onCovered: Listen<[]>;
 }
 
@@ -17,8 +17,8 @@ interface OwnWindowParts {
   window: PageWindow;
   /** Shows the page to a viewer that has no window of the system's around it. */
   pictures: Showing;
-  /** How many pixels of the screen go to one point of a window. */
-  density: number;
+  /** How many pixels of the screen go to one point of a window now. */
+  density(): number;
   host: AppWindows;
   /** Resolves once there is something to show. */
   isPainted(): Promise<unknown>;
@@ -44,8 +44,9 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
   let isPictured = false;
 
   const scaled = <Box extends Rect>(box: Box): Box => {
-    const [left, top] = [Math.round(box.x * density), Math.round(box.y * density)];
-    const [right, bottom] = [(box.x + box.width) * density, (box.y + box.height) * density].map(Math.round);
+    const pixels = density();
+    const [left, top] = [Math.round(box.x * pixels), Math.round(box.y * pixels)];
+    const [right, bottom] = [(box.x + box.width) * pixels, (box.y + box.height) * pixels].map(Math.round);
     return { ...box, x: left, y: top, width: right! - left, height: bottom! - top };
   };
 
@@ -67,7 +68,7 @@ export function showOwnWindow(parts: OwnWindowParts): Showing {
     if (isAway) return;
     const covers = [...next.place.covers, ...around.covers].map((cover) => ({
       ...scaled(cover),
-      radius: cover.radius * density,
+      radius: cover.radius * density(),
     }));
     window.show({ window: around.id, x, y, width, height, covers, isBehind });
     if (!isBehind || wasBehind) return;

@@ -2,6 +2,7 @@
 import type { Size } from "../../../common/contract/records/geometry.ts";
 import type { Display, Look } from "../../desktop.ts";
 import type { PageLayout, ViewFrame } from "../../web-view.ts";
+import { densityOf } from "../displays.ts";
 import type { Target } from "./store-browser.ts";
 
 export class ViewLayout {
@@ -11,20 +12,27 @@ export class ViewLayout {
   #zoom = 1;
   /** The page is seen in its own window, and has its size from that. */
   #isInWindow: boolean;
+  /** Pixels for each point when the page's browser started. It goes on drawing with these. */
+  readonly #density: number;
+  /** By how much the desktop has grown since then. */
+  #growth = 1;
   /** The layout that a tool has asked for, in the place of the view's own size. */
   #asked: PageLayout | null = null;
 
-  constructor(target: Target, host: { displays(): Display[]; look(): Look }, size: Size) {
+  constructor(target: Target, host: { displays(): Display[]; look(): Look }, size: Size, density: number) {
     this.#target = target;
     this.#host = host;
     this.#size = size;
+    this.#density = density;
     this.#isInWindow = target.window !== null;
   }
 
   /** Whether the page is seen in its own window, or as pictures, which have the size of its view. */
   setInWindow(on: boolean): void {
-    if (on === this.#isInWindow) return;
+    const growth = on ? densityOf(this.#host.displays()) / this.#density : 1;
+    if (on === this.#isInWindow && growth === this.#growth) return;
     this.#isInWindow = on;
+    this.#growth = growth;
     this.apply().catch(() => {});
   }
 
@@ -66,7 +74,7 @@ export class ViewLayout {
     const layout = asked && {
       ...asked,
       deviceScaleFactor: 0,
-      scale: this.scale(),
+      scale: this.scale() * this.#growth,
       // The picture keeps the size of the view.
       dontSetVisibleSize: true,
     };
@@ -97,6 +105,6 @@ export class ViewLayout {
 
   #zoomed(): PageLayout | null {
     const [width, height] = [this.#size.width, this.#size.height].map((side) => Math.ceil(side / this.#zoom));
-    return this.#zoom === 1 ? null : { width: width!, height: height!, mobile: false };
+    return this.#zoom === 1 && this.#growth === 1 ? null : { width: width!, height: height!, mobile: false };
   }
 }

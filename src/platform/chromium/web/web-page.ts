@@ -5,6 +5,7 @@ import type { ViewDialog, ViewInput, ZoomStep } from "../../../common/contract/r
 import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
 import type { Viewer, WebProxy, WebViewDevTools, WebViewOwner, WindowRequest } from "../../web-view.ts";
 import type { Parameters } from "../devtools.ts";
+import { densityOf } from "../displays.ts";
 import { type Frame, type Frames, followFrames } from "./frames.ts";
 import { followFramesApart } from "./frames-apart.ts";
 import { createPageInput, type PageInput } from "./input.ts";
@@ -109,7 +110,7 @@ export class WebPage {
     const { host, browser, target, owner } = parts;
     const { session } = target;
     this.#parts = parts;
-    this.#layout = new ViewLayout(target, host, parts.size ?? FIRST_SIZE);
+    this.#layout = new ViewLayout(target, host, parts.size ?? FIRST_SIZE, browser.density);
     this.#showing = this.#createShowing();
     this.#input = createPageInput(session, { os: host.os, keepsDrags: target.window !== null });
     this.#files = followPageFiles(target);
@@ -478,11 +479,13 @@ export class WebPage {
     const { host, browser, target, lost } = this.#parts;
     const { window } = target;
     const isPainted = () => this.navigation.isPainted;
+    const density = () => densityOf(host.displays());
     const pictures = showPictures(browser, target, isPainted);
     if (!window) return pictures;
     window.onEscaped.listen(() => this.#leaveFullScreen());
     window.onPressed.listen(({ x, y }) => {
-      this.#pointer = { x: x / browser.density, y: y / browser.density };
+      // From this place and the frame's own, the host tells where the menu of an inner frame belongs.
+      this.#pointer = { x: x / density(), y: y / density() };
       this.#noteUser();
       this.#notePress(PRESS);
       this.#parts.owner.used(PRESS);
@@ -500,7 +503,7 @@ export class WebPage {
       window,
       pictures,
       host,
-      density: browser.density,
+      density,
       isPainted,
       changed: (isInWindow) => this.#layout.setInWindow(isInWindow),
       capture: () => this.#layout.photograph(),
