@@ -38,7 +38,7 @@ async function openDisplay(t: TestContext) {
         const page = desktop.windows.createPage({ kind: "dashboard", file: "page.html" });
         window.addView(page);
         await until(() => !page.isLoading());
-        return { window, page, app: desktop.app };
+        return { desktop, window, page };
       };
     },
   };
@@ -60,6 +60,30 @@ test("no window is made larger than the display, or the browser may paint it for
   await open();
   // The window manager's frame adds its borders.
   assert.ok(Math.max(...widths) < 1300, `made ${widths}`);
+});
+
+test("a window that is moved with Alt and the mouse doesn't open its menu", { skip }, async (t) => {
+  const { display, start } = await openDisplay(t);
+  const open = await start();
+  const { desktop, page } = await open((await open()).window);
+  desktop.menu.setApplication([{ label: "File", submenu: [{ role: "quit" }] }]);
+  await page.run(`window.keys = ""; onkeydown = ({ key }) => { keys += key }`);
+  const press = async (key: string) =>
+    until(async () => {
+      await display.xdotool("key", key);
+      return String(await page.run("keys")).includes(key);
+    }, `the page to hear ${key}`);
+  await press("a");
+  const from = await page.run("screenX + screenY");
+  await display.handsOn(page).move({ x: 200, y: 100 });
+  await display.xdotool("keydown", "alt", "mousedown", 1);
+  await until(async () => {
+    await display.xdotool("mousemove_relative", 9, 9);
+    return (await page.run("screenX + screenY")) !== from;
+  }, "the window to move");
+  await display.xdotool("mouseup", 1, "keyup", "alt");
+  // The menu would take the keyboard.
+  await press("b");
 });
 
 test("a new window has the keyboard, the app's icon and a title bar in its tone, which never shows its address", {
@@ -130,7 +154,7 @@ test("the user's own wish for a window is told as such, or KDE would leave it on
   skip,
 }, async (t) => {
   const { x, display, start } = await openDisplay(t);
-  const { page, app } = await (await start())();
+  const { desktop, page } = await (await start())();
   await until(() => page.run("document.hasFocus()"), "the keyboard");
   const request = await x.atom("_NET_ACTIVE_WINDOW");
   const wishes: number[] = [];
@@ -138,11 +162,11 @@ test("the user's own wish for a window is told as such, or KDE would leave it on
     if (message_type === request) wishes.push(data[0]!);
   });
   await until(() => {
-    app.focus();
+    desktop.app.focus();
     return wishes.includes(1);
   }, "the app's own wish");
   assert.ok(!wishes.includes(2));
-  app.focus({ steal: true });
+  desktop.app.focus({ steal: true });
   await until(() => wishes.includes(2), "the user's wish");
 });
 

@@ -14,6 +14,12 @@ export function watchKeys(target: Window, watch: () => KeyWatch, report: (press:
    * another key or for the pointer.
    */
   let isAltAlone = false;
+  /**
+   * Where the window lay when Alt was pressed. On many desktops Alt and the mouse move a window or change its
+   * size, and no page hears of that press.
+   */
+  let placeAtAlt = "";
+  const place = () => `${[target.screenX, target.screenY, target.outerWidth, target.outerHeight]}`;
   const forget = () => {
     isAltAlone = false;
   };
@@ -21,8 +27,9 @@ export function watchKeys(target: Window, watch: () => KeyWatch, report: (press:
 
   const listener = (event: KeyboardEvent) => {
     const isAltUp = event.type === "keyup" && event.key === "Alt";
-    const isUsed = isAltUp && !isAltAlone;
+    const isUsed = isAltUp && !(isAltAlone && place() === placeAtAlt);
     isAltAlone = event.type === "keydown" && event.key === "Alt";
+    if (isAltAlone && !event.repeat) placeAtAlt = place();
     const { takes, reportAll } = watch();
     if (!reportAll && takes.length === 0) return;
     const stroke = strokeHere(event);
