@@ -63,7 +63,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   const records = createRecords();
   const shell = createShell({ os, outside: options.outside, records });
   const around = createSurroundings(options, host, records);
-  const panels = createPanels(host, around.hasScreenReader, log);
+  const panels = createPanels(host, around.hasScreenReader, Boolean(options.env?.WAYLAND_DISPLAY), log);
   const windows = new Map<number, HostWindow>();
   /** Windows that hold a single dialog. They aren't the app's own, but live and close like those. */
   const dialogWindows = new Set<HostWindow>();

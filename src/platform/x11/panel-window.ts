@@ -1,11 +1,21 @@
 /**
- * A window that the window manager never sees: it has no frame and no place in the taskbar, lies above all others on
- * every desktop, and gets the keyboard only by asking. It shows the pictures that it is given. All sizes are pixels.
+ * A window without a frame or a place in the taskbar, which lies above all others on every desktop, and gets the keyboard
+ * only by asking. It shows the pictures that it is given. All sizes are pixels.
  */
 import type { XEvent } from "x11";
 import type { Rect, Size } from "../desktop.ts";
 import { cardinals, type XConnection } from "./connection.ts";
-import { hasKeyboard, setWindowClass } from "./window-hints.ts";
+import { activateWindow, hasKeyboard, setWindowClass } from "./window-hints.ts";
+
+export interface PanelOptions {
+  /** The app's name. */
+  name: string;
+  /**
+   * Most panels are none of the window manager's business. But under Wayland only the manager can give a window the
+   * keyboard, and tells it when the user has gone on in a program that is on no X server.
+   */
+  isManaged: boolean;
+}
 
 /** Four bytes for each pixel: blue, green and red, each multiplied by the alpha that follows. */
 export interface Picture extends Size {
@@ -41,6 +51,13 @@ const STRIP_BYTES = 200_000;
 const NOWHERE = [[0, 0, 1, 1]];
 /** Grabs of a key or a button move the focus for a moment, and say so by these modes. */
 const GRAB_MODES = [1, 2];
+const STATES = ["ABOVE", "STICKY", "SKIP_TASKBAR", "SKIP_PAGER"].map((state) => `_NET_WM_STATE_${state}`);
+/** Says that the second number is what the window's frame shall have. */
+const FRAMELESS = cardinals(2, 0, 0, 0, 0);
+/** Numbers that every X server gives to these names. */
+const [ATOM, WM_NORMAL_HINTS, WM_SIZE_HINTS] = [4, 40, 41];
+/** The window stays where it is put, and no other size will do. */
+const FIXED = 1 | (1 << 4) | (1 << 5);
 
 export async function canMakePanels(x: XConnection): Promise<boolean> {
   return x.alphaVisual !== null && (await x.extension("shape")) !== null;
@@ -48,12 +65,14 @@ export async function canMakePanels(x: XConnection): Promise<boolean> {
 
 export async function createPanelWindow(
   x: XConnection,
-  name: string,
+  { name, isManaged }: PanelOptions,
   onEvent: (event: XEvent) => void,
 ): Promise<PanelWindow> {
-  const [shape, windowType] = await Promise.all([
+  const [shape, windowType, state, states] = await Promise.all([
     x.extension("shape"),
     x.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION"),
+    x.atom("_NET_WM_STATE"),
+    Promise.all(STATES.map(x.atom)),
   ]);
   const [window, colormap, context, pixmap] = [x.newId(), x.newId(), x.newId(), x.newId()];
   let size: Size | null = null;
@@ -69,7 +88,7 @@ export async function createPanelWindow(
   x.send((client) => {
     client.CreateColormap(colormap, x.root, x.alphaVisual!, 0);
     const attributes = {
-      overrideRedirect: 1,
+      overrideRedirect: isManaged ? 0 : 1,
       colormap,
       borderPixel: 0,
       backgroundPixel: 0,
@@ -85,13 +104,14 @@ export async function createPanelWindow(
     setNumber("_NET_WM_WINDOW_TYPE", "ATOM", windowType),
     // The picture has its own shadow.
     setNumber("_COMPTON_SHADOW", "CARDINAL", 0),
+    x.writeProperty(window, "_MOTIF_WM_HINTS", { type: "_MOTIF_WM_HINTS", format: 32, data: FRAMELESS }),
     askForCompositor(),
   ]);
 
   const stopListening = x.onEvent((event) => {
     if (event.wid !== window) return;
     if (event.name === "FocusOut") {
-      if (GRAB_MODES.includes(event.mode) || formerFocus === null) return;
+      if (GRAB_MODES.includes(event.mode) || (formerFocus === null && !isManaged)) return;
       forgetFormerFocus();
     }
     onEvent(event);
@@ -144,7 +164,13 @@ export async function createPanelWindow(
 
   return {
     place(bounds) {
-      x.send((client) => client.ConfigureWindow(window, { ...bounds }));
+      const { width, height } = bounds;
+      // A window manager that arranges windows side by side leaves out those of a fixed size.
+      const hints = cardinals(FIXED, 0, 0, 0, 0, width, height, width, height, ...Array(9).fill(0));
+      x.send((client) => {
+        client.ChangeProperty(0, window, WM_NORMAL_HINTS, WM_SIZE_HINTS, 32, hints);
+        client.ConfigureWindow(window, { ...bounds });
+      });
       // Cinnamon and GNOME cut a shape to the size that the window has when they hear of it. So they hear of it
       // again.
       appliedShape = "";
@@ -176,12 +202,14 @@ export async function createPanelWindow(
 
     show() {
       isShown = true;
+      // A window manager takes these away each time that the window is hidden.
+      x.send((client) => client.ChangeProperty(0, window, state, ATOM, 32, cardinals(...states)));
       raise();
       x.send((client) => client.MapWindow(window));
       stopRaising();
       // Sway puts the window that it gives the keyboard to above all others of the X server. On the screen that
       // changes nothing, but that window would get the clicks on this one.
-      stopRaising = x.watchStacking(raise);
+      if (!isManaged) stopRaising = x.watchStacking(raise);
       void askForCompositor();
     },
     hide,
@@ -194,6 +222,7 @@ export async function createPanelWindow(
     },
 
     async takeKeyboard() {
+      if (isManaged) return activateWindow(x, window);
       const before = await x.request<{ focus: number }>((client, done) => client.GetInputFocus(done));
       if (!before || !isShown || before.focus === window) return;
       formerFocus = before.focus;

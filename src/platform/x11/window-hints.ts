@@ -19,7 +19,7 @@ const HAS_MIN_SIZE = 1 << 4;
 
 /** The events that a window manager listens for on the root window. */
 const TO_WINDOW_MANAGER = 0x180000;
-/** Who asks for a window: the user, and not the window's program by itself. */
+/** Who asks for a window: the user. What its program asks for by itself, a window manager may refuse. */
 const BY_USER = 2;
 
 /** The windows that the window manager looks after, the newest first. */

@@ -26,6 +26,7 @@ export interface Panel {
 export function createPanels(
   host: BrowserHost,
   hasScreenReader: () => Promise<boolean>,
+  isWayland: boolean,
   log: (line: string) => void,
 ): Panels {
   /** The carrier's first tab, which stays empty and keeps the window open. */
@@ -76,6 +77,7 @@ export function createPanels(
             x,
             session,
             window,
+            isWayland,
             scale: () => host.displays()[0]!.scaleFactor,
           });
           placed.set(page, placement);

@@ -16,7 +16,8 @@ export interface PanelPlacement extends Placement {
 interface PanelParts {
   x: XConnection;
   session: Session;
-  window: Pick<HostWindow, "getBounds" | "focusChanged" | "isFocused">;
+  window: Pick<HostWindow, "getBounds" | "focusChanged" | "isFocused" | "options">;
+  isWayland: boolean;
   /** Pixels for each point. */
   scale(): number;
 }
@@ -33,7 +34,13 @@ const DRAWN = `new Promise((done) => {
   setTimeout(done, 1000);
 })`;
 
-export async function placePanel({ x, session, window, scale }: PanelParts): Promise<PanelPlacement> {
+export async function placePanel({
+  x,
+  session,
+  window,
+  isWayland,
+  scale,
+}: PanelParts): Promise<PanelPlacement> {
   // The page may have closed or died meanwhile.
   const send = (method: string, parameters?: Parameters) => session.send(method, parameters).catch(() => {});
   let bounds = window.getBounds();
@@ -46,7 +53,8 @@ export async function placePanel({ x, session, window, scale }: PanelParts): Pro
   let pause: NodeJS.Timeout | null = null;
   let calm: NodeJS.Timeout | undefined;
 
-  const panel = await createPanelWindow(x, WINDOW_CLASS, (event) => {
+  const isManaged = isWayland && window.options.focusable !== false;
+  const panel = await createPanelWindow(x, { name: WINDOW_CLASS, isManaged }, (event) => {
     if (event.name === "FocusOut") window.focusChanged(false);
     const pointer = pointerEvent(event, scale());
     if (pointer) void send("Input.dispatchMouseEvent", pointer);
