@@ -1,4 +1,4 @@
-import type { Display } from "../desktop.ts";
+import type { Display, Point } from "../desktop.ts";
 import type { Session } from "./devtools.ts";
 
 /** Asks the browser itself, so that the first window doesn't have to wait for a page. */
@@ -18,4 +18,13 @@ function displayOf(info: any): Display {
     workArea: { x: info.availLeft, y: info.availTop, width: info.availWidth, height: info.availHeight },
     scaleFactor: info.devicePixelRatio,
   };
+}
+
+/** Trays differ in whether they count pixels or points. A place beyond every display can't be in points. */
+export function trayPlace({ x, y }: Point, displays: readonly Display[]): Point {
+  const { scaleFactor } = displays[0]!;
+  const isInPoints = displays.some(
+    ({ bounds }) => x < bounds.x + bounds.width && y < bounds.y + bounds.height,
+  );
+  return isInPoints ? { x, y } : { x: x / scaleFactor, y: y / scaleFactor };
 }

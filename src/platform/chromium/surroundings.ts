@@ -23,6 +23,7 @@ import { nameWindows } from "../system/desktop-entry.ts";
 import type { LoginItem } from "../system/login-item.ts";
 import type { BrowserHost } from "./browser-host.ts";
 import { createSound } from "./computer.ts";
+import { trayPlace } from "./displays.ts";
 import { acceleratorPattern } from "./keys/accelerators.ts";
 import type { RecordedTray, Records } from "./recorded.ts";
 
@@ -89,8 +90,10 @@ export function createSurroundings(
         if (!found) return;
         const { serveTrayItem } = await import("../dbus/tray.ts");
         found.onConnected((connected) => {
-          // Trays differ in whether they count pixels or points, so the pointer is asked first.
-          item = serveTrayItem(connected, trayOptions, async (at) => clicked.emit((await cursor()) ?? at));
+          // Under Wayland nobody knows where the pointer is.
+          item = serveTrayItem(connected, trayOptions, async (at) =>
+            clicked.emit((await cursor()) ?? (at && trayPlace(at, host.displays()))),
+          );
           item.setMenu(record.menu);
         });
       });
