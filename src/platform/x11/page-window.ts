@@ -45,18 +45,17 @@ const KEY_PRESS = 0x1;
 const KEY_RELEASE = 0x2;
 const ENTER = 0x10;
 const LEAVE_NOTIFY = 8;
-const [FOCUS_IN, FOCUS_OUT] = [9, 10];
-const EVENT_BYTES = 32;
+const LEAVE = 0x20;
 /** Sends an event to the program that has made the window, and to nobody who only watches it. */
 const TO_OWNER = 0;
 const STRUCTURE = 0x2_0000;
 /** Details of a focus event: the focus came from outside the window, and not from a window in it. */
 const FROM_OUTSIDE = [0, 3];
-/** The focus has left for outside the window, from the window itself or from one in it. */
-const TO_OUTSIDE = [0, 1, 3, 4];
-/** A grab of a key moves the focus for a moment, and says so by these modes. */
-const GRAB_MODES = [1, 2];
+/** The focus went from a window in it to one outside. */
+const TO_OUTSIDE = [1, 4];
 const TO_ELSEWHERE = 3;
+/** The mode of an event that tells of a program which takes all keys or presses for a while, such as a menu. */
+const GRABBED = 1;
 const TO_PARENT = 2;
 const TO_POINTER = 1;
 /**
@@ -124,10 +123,10 @@ export class PageWindow {
       // Without a background of their own, nothing flashes when they are shown.
       for (const one of [window, this.#holder, this.#box])
         client.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
-      client.ChangeWindowAttributes(this.#box, { eventMask: ENTER });
+      client.ChangeWindowAttributes(this.#box, { eventMask: ENTER | LEAVE });
       for (const one of [this.#holder, this.#box]) client.MapWindow(one);
       for (const button of BUTTONS)
-        client.GrabButton(this.#box, 0, BUTTON_PRESS, WAITS, GOES_ON, 0, 0, button, ANY_MODIFIER);
+        client.GrabButton(window, 0, BUTTON_PRESS, WAITS, GOES_ON, 0, 0, button, ANY_MODIFIER);
     });
     this.#takeAllKeys();
     this.#stops = [
@@ -185,9 +184,10 @@ export class PageWindow {
     } else {
       const parent = this.#parent;
       this.#takeAllKeys();
-      this.#tellFocus(false);
-      if ((await hasKeyboard(x, this.#holder)) && !this.#hasKeyboard)
-        x.send((client) => client.SetInputFocus(parent, TO_POINTER));
+      const isFocused = await hasKeyboard(x, this.#holder);
+      if (this.#hasKeyboard) return;
+      if (isFocused) x.send((client) => client.SetInputFocus(parent, TO_POINTER));
+      this.#deactivate();
     }
   }
 
@@ -210,11 +210,10 @@ export class PageWindow {
 
   #hear(event: XEvent): void {
     const { x } = this.#around;
-    if (event.wid === this.#box && event.name === "ButtonPress") {
+    if (event.wid === this.#window && event.name === "ButtonPress") {
       this.#hears.pressed({ x: event.x, y: event.y });
       void this.setKeyboard(true);
-      // At each press, the window manager gives the keyboard to the app's window. The page would close its
-      // lists, so it gets the keyboard back at once.
+      // Some window managers give the keyboard to the app's window at each press.
       this.#focus();
       x.send((client) => client.AllowEvents(REPLAY_POINTER, event.time));
     } else if (event.wid === this.#box && /^Key(?:Press|Release)$/.test(event.name)) {
@@ -223,7 +222,10 @@ export class PageWindow {
     } else if (event.wid === this.#holder && /^Key(?:Press|Release)$/.test(event.name)) {
       this.#passToPage(event);
     } else if (event.wid === this.#box && event.name === "EnterNotify") {
+      this.#activate();
       this.#passOn(leaving(event), this.#parent);
+    } else if (event.wid === this.#box && event.name === "LeaveNotify") {
+      if (!this.#hasKeyboard && event.mode !== GRABBED) this.#deactivate();
     } else if (event.wid === this.#parent) {
       this.#hearParent(event);
     }
@@ -289,7 +291,8 @@ export class PageWindow {
 
   #hearParent(event: XEvent): void {
     if (event.name === "FocusIn" && this.#hasKeyboard && FROM_OUTSIDE.includes(event.detail)) this.#focus();
-    else if (event.name === "FocusOut" && this.#hasKeyboard && isLost(event)) this.#tellFocus(false);
+    else if (event.name === "FocusOut" && TO_OUTSIDE.includes(event.detail) && event.mode !== GRABBED)
+      this.#deactivate();
     else if (event.name === "ConfigureNotify") {
       this.#followEdges(event);
       void this.#tellPlace();
@@ -343,16 +346,28 @@ export class PageWindow {
 
   #focus(): void {
     this.#around.x.send((client) => client.SetInputFocus(this.#holder, TO_PARENT));
-    this.#tellFocus(true);
+    this.#activate();
   }
 
-  /** Tells the page's browser that its window has got the keyboard, or has lost it. */
-  #tellFocus(on: boolean): void {
-    const rawData = Buffer.alloc(EVENT_BYTES);
-    rawData[0] = on ? FOCUS_IN : FOCUS_OUT;
-    rawData[1] = TO_ELSEWHERE;
-    rawData.writeUInt32LE(this.#window, 4);
-    this.#around.x.send((client) => client.SendEvent(this.#window, 0, TO_OWNER, rawData));
+  /**
+   * Tells the browser that its window has the keyboard, which it can't see for itself. It hears so as soon as the
+   * pointer comes, and not only at a press. It tells the frames of other sites, and these hear of it so late that
+   * they would close the list which the press has opened.
+   */
+  #activate(): void {
+    const wid = this.#window;
+    const event = { name: "FocusIn", wid, detail: TO_ELSEWHERE };
+    this.#around.x.send((client) => client.SendEvent(wid, 0, TO_OWNER, event));
+  }
+
+  /** Tells the browser that the keyboard is elsewhere. While the pointer was there, it would not believe that. */
+  #deactivate(): void {
+    const wid = this.#window;
+    const gone = { wid, detail: TO_ELSEWHERE, x: -1, y: -1 };
+    this.#around.x.send((client) => {
+      client.SendEvent(wid, 0, TO_OWNER, { name: "FocusOut", ...gone });
+      client.SendEvent(wid, 0, TO_OWNER, { name: "LeaveNotify", ...gone, sameScreenFocus: 1 });
+    });
   }
 
   #takeMouse(): void {
@@ -457,8 +472,6 @@ function leaving({ rawData }: XEvent): Pick<XEvent, "rawData"> {
   event[1] = TO_ELSEWHERE;
   return { rawData: event };
 }
-
-const isLost = ({ mode, detail }: XEvent) => !GRAB_MODES.includes(mode) && TO_OUTSIDE.includes(detail);
 
 /** What is left of a rectangle, as [x, y, width, height] from its own corner. */
 export function uncovered({ x, y, width, height }: Rect, covers: readonly Cover[]): number[][] {

@@ -100,6 +100,10 @@ before(async () => {
     "/frame": `<body style="background: #f00">
       <iframe style="position: absolute; left: 50px; top: 100px; width: 200px; height: 150px; border: 0"></iframe>
       <script>document.querySelector("iframe").src = "http://127.0.0.1:" + location.port + "/field"</script>`,
+    "/around": `<iframe style="position: fixed; border: 0; width: 100%; height: 100%"></iframe><script>
+      document.querySelector("iframe").src = location.origin.replace("localhost", "127.0.0.1") + "/inner"</script>`,
+    "/inner": `<body style="background: #0f0"><script>
+      onmousedown = () => say("press"); onclick = () => say("click"); onblur = () => say("blur")</script>`,
   });
 });
 after(async () => {
@@ -314,6 +318,32 @@ test("a page keeps its place and its look when the user makes everything on the 
   ]);
   // The page's browser still draws each point with two pixels.
   assert.ok(layouts.includes(`${width} by 0.5`));
+});
+
+test("a press in a frame of another site takes no focus from it, which would close its lists", {
+  skip,
+}, async () => {
+  const { page, window, hands, click, shows } = await openWindow();
+  const view = (await desktop.webViews()).open("one", ownerOf());
+  viewerIn(page, view);
+  await view.load(site.url("/around"));
+  await shows(GREEN, 350, 300);
+  for (let times = 0; times < 5; times++) {
+    site.said.length = 0;
+    // People don't press in the same moment in which the pointer arrives.
+    await hands.move({ x: 340, y: 300 });
+    await sleep(50);
+    await until(async () => {
+      await click(350, 300);
+      return site.said.includes("click");
+    }, "the frame to be pressed");
+    assert.doesNotMatch(site.said.join(), /press.*blur/);
+    await click(50, 30);
+    view.input({ type: "focus", on: false });
+    await hears("blur");
+  }
+  view.close();
+  window.destroy();
 });
 
 test("a page keeps its state when the window around it closes, and moves to another", { skip }, async () => {
