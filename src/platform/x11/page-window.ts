@@ -7,11 +7,9 @@ import type { Point, Rect, Size } from "../../common/contract/records/geometry.t
 import type { Cover } from "../../common/contract/records/web-view.ts";
 import type { KeyPattern } from "../keys.ts";
 import { cardinals, type XConnection } from "./connection.ts";
-import { LOCKS } from "./grab-key.ts";
 import type { HoldWindow } from "./hold-windows.ts";
-import { type Keyboard, modifierMask, readKeyboard } from "./keyboard.ts";
+import { ANY_MODIFIER, GOES_ON, PageKeyboard, passOn, TO_ELSEWHERE, WAITS } from "./page-keyboard.ts";
 import type { WindowPlace } from "./page-windows.ts";
-import { hasKeyboard } from "./window-hints.ts";
 
 export interface Surroundings {
   x: XConnection;
@@ -30,34 +28,16 @@ interface Hears {
   lost(): void;
 }
 
-const ANY_KEY = 0;
-const ANY_MODIFIER = 0x8000;
 /** The buttons whose presses are watched. Not the wheel's, since taking those would swallow its turns. */
 const BUTTONS = [1, 2, 3];
-const WAITS = 0;
-const GOES_ON = 1;
 const REPLAY_POINTER = 2;
-const KEYS_GO_ON = 3;
-/** How long the press of a key that repeats may come after its release. The server sends both at once. */
-const REPEAT_MS = 10;
 const BUTTON_PRESS = 0x4;
 const KEY_PRESS = 0x1;
 const KEY_RELEASE = 0x2;
 const ENTER = 0x10;
 const LEAVE_NOTIFY = 8;
 const LEAVE = 0x20;
-/** Sends an event to the program that has made the window, and to nobody who only watches it. */
-const TO_OWNER = 0;
 const STRUCTURE = 0x2_0000;
-/** Details of a focus event: the focus came from outside the window, and not from a window in it. */
-const FROM_OUTSIDE = [0, 3];
-/** The focus went from a window in it to one outside. */
-const TO_OUTSIDE = [1, 4];
-const TO_ELSEWHERE = 3;
-/** The mode of an event that tells of a program which takes all keys or presses for a while, such as a menu. */
-const GRABBED = 1;
-const TO_PARENT = 2;
-const TO_POINTER = 1;
 /**
  * By the number in a program's request: to remove a state (0) or to add it (1). For 2, to turn it over, there
  * is no entry.
@@ -71,19 +51,13 @@ const NOWHERE = [-1, -1, 1, 1];
 const BELOW_EDGE = [0, 8, 32_767, 32_767];
 /** As large as a page can get. */
 const LARGEST = 16_384;
-const WAY_OUT = "Escape";
-const MODIFIERS = modifierMask({ shift: true, control: true, alt: true, meta: true });
 
 export class PageWindow {
   readonly #around: Surroundings;
   readonly #window: number;
   readonly #hears: Hears;
   readonly #box: number;
-  /**
-   * Lies in the box, around the page's window, and has the keyboard for it. The page's own window can't: a window
-   * manager such as sway's knows it as another program's, and takes the keyboard back at once.
-   */
-  readonly #holder: number;
+  readonly #keyboard: PageKeyboard;
   readonly #stops: (() => void)[];
   /** The window that this one lies in, or 0 for the shelf. */
   #parent = 0;
@@ -92,17 +66,7 @@ export class PageWindow {
   #parentSize: Size | null = null;
   #shown = "";
   #isBehind = false;
-  #hasKeyboard = false;
   #isFullScreen = false;
-  /** The keycode of Escape, and whether the press that has led out of full screen still lasts. */
-  #escape: number | null = null;
-  #isEscapeHeld = false;
-  #escapeReleasedAt = 0;
-  /** The release of a key that the page hasn't heard of yet. */
-  #released: XEvent | null = null;
-  /** The keycode of the app's key that was pressed with a modifier, until that is let go. */
-  #keptFor = 0;
-  #isModifier: Keyboard["isModifier"] = () => false;
   #lastState = Promise.resolve();
 
   constructor(around: Surroundings, window: number, { width, height }: Size, hears: Hears) {
@@ -111,24 +75,24 @@ export class PageWindow {
     this.#window = window;
     this.#hears = hears;
     this.#box = x.newId();
-    this.#holder = x.newId();
     this.#rect = { x: 0, y: 0, width, height };
+    const holder = x.newId();
     x.send((client) => {
       client.CreateWindow(this.#box, shelf, 0, 0, width, height, 0, 0, 0, 0, {});
-      client.CreateWindow(this.#holder, this.#box, 0, 0, LARGEST, LARGEST, 0, 0, 0, 0, {
+      client.CreateWindow(holder, this.#box, 0, 0, LARGEST, LARGEST, 0, 0, 0, 0, {
         eventMask: KEY_PRESS | KEY_RELEASE,
       });
-      hold(window, this.#holder);
+      hold(window, holder);
       client.ConfigureWindow(window, { x: 0, y: 0, width, height });
       // Without a background of their own, nothing flashes when they are shown.
-      for (const one of [window, this.#holder, this.#box])
+      for (const one of [window, holder, this.#box])
         client.ChangeWindowAttributes(one, { backgroundPixmap: 0 });
       client.ChangeWindowAttributes(this.#box, { eventMask: ENTER | LEAVE });
-      for (const one of [this.#holder, this.#box]) client.MapWindow(one);
+      for (const one of [holder, this.#box]) client.MapWindow(one);
       for (const button of BUTTONS)
         client.GrabButton(window, 0, BUTTON_PRESS, WAITS, GOES_ON, 0, 0, button, ANY_MODIFIER);
     });
-    this.#takeAllKeys();
+    this.#keyboard = new PageKeyboard(around, { page: window, holder, box: this.#box }, hears.escaped);
     this.#stops = [
       x.onEvent((event) => this.#hear(event)),
       x.watchRequests(window, (request) => void this.#manage(request)),
@@ -172,34 +136,18 @@ export class PageWindow {
     this.#around.x.send((client) => client.ReparentWindow(this.#box, this.#around.shelf, 0, 0));
   }
 
-  async setKeyboard(on: boolean): Promise<void> {
-    if (on === this.#hasKeyboard || (on && !this.#parent)) return;
-    this.#hasKeyboard = on;
-    const { x } = this.#around;
-    if (on) {
-      this.#focus();
-      // At once, since the user may be typing already.
-      x.send((client) => client.UngrabKey(this.#box, ANY_KEY, ANY_MODIFIER));
-      await this.#takeAppKeys();
-    } else {
-      const parent = this.#parent;
-      this.#takeAllKeys();
-      const isFocused = await hasKeyboard(x, this.#holder);
-      if (this.#hasKeyboard) return;
-      if (isFocused) x.send((client) => client.SetInputFocus(parent, TO_POINTER));
-      this.#deactivate();
-    }
+  setKeyboard(on: boolean): Promise<void> {
+    return this.#keyboard.set(on);
   }
 
   async setResting(on: boolean): Promise<void> {
     await this.#setState(await this.#around.x.atom("_NET_WM_STATE_HIDDEN"), on);
   }
 
-  async setFullScreen(on: boolean): Promise<void> {
+  setFullScreen(on: boolean): Promise<void> {
     this.#isFullScreen = on;
     this.#takeMouse();
-    this.#escape ??= (await readKeyboard(this.#around.x)).keycodeOf(WAY_OUT);
-    if (this.#hasKeyboard) await this.#takeAppKeys();
+    return this.#keyboard.setFullScreen(on);
   }
 
   release(): void {
@@ -210,90 +158,17 @@ export class PageWindow {
 
   #hear(event: XEvent): void {
     const { x } = this.#around;
-    if (event.wid === this.#window && event.name === "ButtonPress") {
+    const { wid, name } = event;
+    this.#keyboard.hear(event);
+    if (wid === this.#window && name === "ButtonPress") {
       this.#hears.pressed({ x: event.x, y: event.y });
       void this.setKeyboard(true);
       // Some window managers give the keyboard to the app's window at each press.
-      this.#focus();
+      this.#keyboard.focus();
       x.send((client) => client.AllowEvents(REPLAY_POINTER, event.time));
-    } else if (event.wid === this.#box && /^Key(?:Press|Release)$/.test(event.name)) {
-      this.#keepModifiers(event);
-      if (!this.#leadsOut(event)) this.#passOn(event, this.#parent);
-    } else if (event.wid === this.#holder && /^Key(?:Press|Release)$/.test(event.name)) {
-      this.#passToPage(event);
-    } else if (event.wid === this.#box && event.name === "EnterNotify") {
-      this.#activate();
-      this.#passOn(leaving(event), this.#parent);
-    } else if (event.wid === this.#box && event.name === "LeaveNotify") {
-      if (!this.#hasKeyboard && event.mode !== GRABBED) this.#deactivate();
-    } else if (event.wid === this.#parent) {
-      this.#hearParent(event);
-    }
-  }
-
-  /**
-   * Keeps the keyboard until a modifier is let go that was held with one of the app's keys. The server would
-   * give the keyboard back to the page as soon as the key itself is let go. The app would never hear of the
-   * modifier, whose release opens the chat that was switched to. The next keys wait until this is arranged,
-   * as somebody may let go of all before.
-   */
-  #keepModifiers({ name, keycode, buttons, time }: XEvent): void {
-    const { x } = this.#around;
-    // The modifiers held before this event. A letter that was held down may be let go first.
-    const held = buttons & MODIFIERS;
-    const isLast = this.#isModifier(keycode) && (held & (held - 1)) === 0;
-    if (name === "KeyPress" && held && this.#hasKeyboard) {
-      this.#keptFor = keycode;
-      x.send((client) => client.GrabKeyboard(this.#box, 0, 0, GOES_ON, GOES_ON, () => true));
-    } else if (name === "KeyPress") {
-      x.send((client) => client.AllowEvents(KEYS_GO_ON, time));
-    } else if (this.#keptFor && (isLast || !held)) {
-      this.#keptFor = 0;
-      x.send((client) => client.UngrabKeyboard(0));
-    }
-  }
-
-  /**
-   * Whether this event belongs to a press of Escape that leaves full screen. While the key is held it
-   * repeats, as a release and a press of the same moment, and none of these is meant for the app.
-   */
-  #leadsOut({ name, keycode, time }: XEvent): boolean {
-    if (keycode !== this.#escape) return false;
-    if (name === "KeyRelease") {
-      this.#escapeReleasedAt = time;
-      return this.#isEscapeHeld;
-    }
-    if (this.#isEscapeHeld && time === this.#escapeReleasedAt) return true;
-    this.#isEscapeHeld = this.#isFullScreen;
-    if (this.#isFullScreen) this.#hears.escaped();
-    return this.#isFullScreen;
-  }
-
-  /**
-   * Passes on a key that is pressed while the pointer isn't over the page. A key that is held repeats, as a
-   * release and a press of the same moment. The page mustn't hear of that release.
-   */
-  #passToPage(event: XEvent): void {
-    const { name, keycode, time } = event;
-    if (this.#released?.keycode === keycode && this.#released.time === time) this.#released = null;
-    this.#passRelease();
-    if (name === "KeyPress") this.#passOn(event, this.#window);
-    else {
-      this.#released = event;
-      setTimeout(() => this.#passRelease(), REPEAT_MS);
-    }
-  }
-
-  #passRelease(): void {
-    if (this.#released) this.#passOn(this.#released, this.#window);
-    this.#released = null;
-  }
-
-  #hearParent(event: XEvent): void {
-    if (event.name === "FocusIn" && this.#hasKeyboard && FROM_OUTSIDE.includes(event.detail)) this.#focus();
-    else if (event.name === "FocusOut" && TO_OUTSIDE.includes(event.detail) && event.mode !== GRABBED)
-      this.#deactivate();
-    else if (event.name === "ConfigureNotify") {
+    } else if (wid === this.#box && name === "EnterNotify") {
+      passOn(x, leaving(event), this.#parent);
+    } else if (wid === this.#parent && name === "ConfigureNotify") {
       this.#followEdges(event);
       void this.#tellPlace();
     }
@@ -302,6 +177,7 @@ export class PageWindow {
   #enter(parent: number): void {
     this.#unfollowParent();
     this.#parent = parent;
+    this.#keyboard.enter(parent);
     this.#parentSize = null;
     this.#unfollowParent = parent ? this.#around.x.watchEnd(parent, () => this.hide()) : () => {};
   }
@@ -344,71 +220,10 @@ export class PageWindow {
     client.send(() => shape.Rectangles(0, SEEN, this.#box, 0, 0, [[0, 0, next.width, next.height]]));
   }
 
-  #focus(): void {
-    this.#around.x.send((client) => client.SetInputFocus(this.#holder, TO_PARENT));
-    this.#activate();
-  }
-
-  /**
-   * Tells the browser that its window has the keyboard, which it can't see for itself. It hears so as soon as the
-   * pointer comes, and not only at a press. It tells the frames of other sites, and these hear of it so late that
-   * they would close the list which the press has opened.
-   */
-  #activate(): void {
-    const wid = this.#window;
-    const event = { name: "FocusIn", wid, detail: TO_ELSEWHERE };
-    this.#around.x.send((client) => client.SendEvent(wid, 0, TO_OWNER, event));
-  }
-
-  /** Tells the browser that the keyboard is elsewhere. While the pointer was there, it would not believe that. */
-  #deactivate(): void {
-    const wid = this.#window;
-    const gone = { wid, detail: TO_ELSEWHERE, x: -1, y: -1 };
-    this.#around.x.send((client) => {
-      client.SendEvent(wid, 0, TO_OWNER, { name: "FocusOut", ...gone });
-      client.SendEvent(wid, 0, TO_OWNER, { name: "LeaveNotify", ...gone, sameScreenFocus: 1 });
-    });
-  }
-
   #takeMouse(): void {
     const { x, shape } = this.#around;
     const taken = this.#isBehind ? NOWHERE : this.#isFullScreen ? BELOW_EDGE : EVERYWHERE;
     x.send(() => shape.Rectangles(0, PRESSED, this.#box, 0, 0, [taken]));
-  }
-
-  /**
-   * While the window around this one has the keyboard, the server gives keys to whatever lies under the
-   * pointer. So the box takes those keys, and they are passed on to where the user types.
-   */
-  #takeAllKeys(): void {
-    this.#around.x.send((client) => {
-      client.UngrabKey(this.#box, ANY_KEY, ANY_MODIFIER);
-      client.GrabKey(this.#box, 0, ANY_MODIFIER, ANY_KEY, GOES_ON, GOES_ON, () => true);
-    });
-  }
-
-  async #takeAppKeys(): Promise<void> {
-    const { x, appKeys } = this.#around;
-    const keyboard = await readKeyboard(x);
-    this.#isModifier = keyboard.isModifier;
-    if (!this.#hasKeyboard) return;
-    x.send((client) => {
-      if (!this.#isFullScreen && this.#escape !== null)
-        client.UngrabKey(this.#box, this.#escape, ANY_MODIFIER);
-      for (const pattern of [...appKeys(), ...(this.#isFullScreen ? [{ key: WAY_OUT }] : [])]) {
-        for (const keycode of keyboard.keycodesOf(pattern.key ?? ""))
-          for (const lock of LOCKS)
-            client.GrabKey(this.#box, 0, modifierMask(pattern) | lock, keycode, GOES_ON, WAITS, () => true);
-      }
-    });
-  }
-
-  /** Passes a key, or a move of the pointer, on to the program that has made this window. */
-  #passOn({ rawData }: Pick<XEvent, "rawData">, window: number): void {
-    const event = Buffer.from(rawData);
-    event.writeUInt32LE(window, 12);
-    event.writeUInt32LE(0, 16);
-    this.#around.x.send((client) => client.SendEvent(window, 0, TO_OWNER, event));
   }
 
   /** Tells the browser where its window is on the screen, as it opens lists and tooltips there. */
