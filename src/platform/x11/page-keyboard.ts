@@ -2,7 +2,7 @@
  * The keyboard of a page whose window lies inside the app's: which keys are the page's, and which are the app's. The page's
  * browser can't see whether its window has the keyboard, so it is told.
  */
-import type { XEvent } from "x11";
+import type { Extensions, XEvent } from "x11";
 import type { KeyPattern } from "../keys.ts";
 import type { XConnection } from "./connection.ts";
 import { LOCKS } from "./grab-key.ts";
@@ -11,6 +11,8 @@ import { hasKeyboard } from "./window-hints.ts";
 
 interface Around {
   x: XConnection;
+  /** Null on an old server. */
+  input: Extensions["xinput"] | null;
   appKeys(): readonly KeyPattern[];
 }
 
@@ -31,6 +33,9 @@ export const ANY_MODIFIER = 0x8000;
 export const WAITS = 0;
 export const GOES_ON = 1;
 const KEYS_GO_ON = 3;
+/** The type of an event that tells of a release. */
+const KEY_RELEASED = 3;
+const ALL_KEYBOARDS = 1;
 /** How long the press of a key that repeats may come after its release. The server sends both at once. */
 const REPEAT_MS = 10;
 /** Sends an event to the program that has made the window, and to nobody who only watches it. */
@@ -67,6 +72,8 @@ export class PageKeyboard {
   /** The keycode of the app's key that was pressed with a modifier, until that is let go. */
   #keptFor = 0;
   #isModifier: Keyboard["isModifier"] = () => false;
+  /** The presses of modifiers that are held while the user types in the app, by their keycodes. */
+  readonly #lent = new Map<number, XEvent>();
 
   constructor(around: Around, { page, holder, box }: Windows, escaped: () => void) {
     this.#around = around;
@@ -74,7 +81,7 @@ export class PageKeyboard {
     this.#holder = holder;
     this.#box = box;
     this.#escaped = escaped;
-    this.#takeAllKeys();
+    void this.#takeAllKeys();
   }
 
   /** The page lies in this window now, or in none. */
@@ -88,12 +95,13 @@ export class PageKeyboard {
     const { x } = this.#around;
     if (on) {
       this.focus();
+      this.#forgetLent();
       // At once, since the user may be typing already.
       x.send((client) => client.UngrabKey(this.#box, ANY_KEY, ANY_MODIFIER));
       await this.#takeAppKeys();
     } else {
       const parent = this.#parent;
-      this.#takeAllKeys();
+      void this.#takeAllKeys();
       const isFocused = await hasKeyboard(x, this.#holder);
       if (this.#hasKeyboard) return;
       if (isFocused) x.send((client) => client.SetInputFocus(parent, TO_POINTER));
@@ -120,6 +128,8 @@ export class PageKeyboard {
       if (!this.#leadsOut(event)) passOn(this.#around.x, event, this.#parent);
     } else if (wid === this.#holder && isKey) {
       this.#passToPage(event);
+    } else if (wid === this.#window && name === "XIKeyRelease") {
+      this.#letGo(event);
     } else if (wid === this.#box && name === "EnterNotify") {
       this.#activate();
     } else if (wid === this.#box && name === "LeaveNotify") {
@@ -137,20 +147,56 @@ export class PageKeyboard {
    * modifier, whose release opens the chat that was switched to. The next keys wait until this is arranged,
    * as somebody may let go of all before.
    */
-  #keepModifiers({ name, keycode, buttons, time }: XEvent): void {
-    const { x } = this.#around;
+  #keepModifiers(event: XEvent): void {
+    const { name, keycode, buttons, time } = event;
+    const { x, input } = this.#around;
     // The modifiers held before this event. A letter that was held down may be let go first.
     const held = buttons & MODIFIERS;
     const isLast = this.#isModifier(keycode) && (held & (held - 1)) === 0;
     if (name === "KeyPress" && held && this.#hasKeyboard) {
       this.#keptFor = keycode;
       x.send((client) => client.GrabKeyboard(this.#box, 0, 0, GOES_ON, GOES_ON, () => true));
+    } else if (name === "KeyPress" && input && !this.#hasKeyboard && this.#isModifier(keycode)) {
+      this.#lend(event);
     } else if (name === "KeyPress") {
       x.send((client) => client.AllowEvents(KEYS_GO_ON, time));
     } else if (this.#keptFor && (isLast || !held)) {
       this.#keptFor = 0;
       x.send((client) => client.UngrabKeyboard(0));
     }
+  }
+
+  /**
+   * Gives the keyboard back while a modifier is held and the user types in the app. Otherwise the window manager
+   * would never hear of Alt+Tab and the like. The release then goes to the page under the pointer, where it is
+   * listened for.
+   */
+  #lend(press: XEvent): void {
+    const { x, input } = this.#around;
+    this.#lent.set(press.keycode, press);
+    x.send((client) => {
+      input?.XISelectEvents(this.#window, { deviceId: ALL_KEYBOARDS, mask: ["KeyRelease"] });
+      client.UngrabKeyboard(0);
+    });
+  }
+
+  /** Tells the app that a modifier was let go. */
+  #letGo({ detail, time, mods }: XEvent): void {
+    const press = this.#lent.get(detail);
+    if (!press) return;
+    this.#lent.delete(detail);
+    const rawData = Buffer.from(press.rawData);
+    rawData[0] = KEY_RELEASED;
+    rawData.writeUInt32LE(time, 4);
+    rawData.writeUInt16LE(mods.effective, 28);
+    passOn(this.#around.x, { rawData }, this.#parent);
+    if (this.#lent.size === 0) this.#forgetLent();
+  }
+
+  #forgetLent(): void {
+    const { x, input } = this.#around;
+    this.#lent.clear();
+    x.send(() => input?.XISelectEvents(this.#window, { deviceId: ALL_KEYBOARDS, mask: [] }));
   }
 
   /**
@@ -214,11 +260,13 @@ export class PageKeyboard {
    * While the window around this one has the keyboard, the server gives keys to whatever lies under the
    * pointer. So the box takes those keys, and they are passed on to where the user types.
    */
-  #takeAllKeys(): void {
-    this.#around.x.send((client) => {
+  async #takeAllKeys(): Promise<void> {
+    const { x } = this.#around;
+    x.send((client) => {
       client.UngrabKey(this.#box, ANY_KEY, ANY_MODIFIER);
       client.GrabKey(this.#box, 0, ANY_MODIFIER, ANY_KEY, GOES_ON, GOES_ON, () => true);
     });
+    this.#isModifier = (await readKeyboard(x)).isModifier;
   }
 
   async #takeAppKeys(): Promise<void> {

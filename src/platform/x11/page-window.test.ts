@@ -42,10 +42,11 @@ async function openPage(t: TestContext) {
   const page = await listenIn(pagesBrowser);
   const shelf = (await listenIn(x)).window;
   const shape = (await x.extension("shape"))!;
+  const input = await x.extension("xinput");
   const appKeys = () => [{ key: "`", control: true }, { key: "F6" }];
   const hears = { pressed() {}, escaped() {}, lost() {} };
   const pageWindow = new PageWindow(
-    { x, shape, hold: holdWindows(x), shelf, appKeys },
+    { x, shape, input, hold: holdWindows(x), shelf, appKeys },
     page.window,
     SIZE,
     hears,
@@ -103,6 +104,29 @@ test("over a page, a key of the app is the app's until its modifier is let go, a
     await display.xdotool("key", "b");
     await until(() => page.heard.includes("KeyRelease b"), "the page to hear what follows");
   }
+});
+
+test("with the pointer over a page, the desktop's own keys work for somebody who types beside it", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const { display, connect, app, page } = await openPage(t);
+  const manager = await connect();
+  const [letter, alt] = [(await readKeyboard(manager)).keycodeOf("d")!, 8];
+  const taken: string[] = [];
+  manager.onEvent(({ name }) => void taken.push(name));
+  manager.send((client) => client.GrabKey(manager.root, 0, alt, letter, 1, 1, () => true));
+  await display.xdotool("mousemove", 100, 100, "windowraise", app.window, "windowfocus", app.window);
+  await until(async () => {
+    await display.xdotool("key", "a");
+    return app.heard.includes("KeyRelease a");
+  }, "the app to have the keyboard");
+  app.heard.length = page.heard.length = 0;
+  // As fast as a hand can be.
+  await display.xdotool("keydown", "alt", "sleep", 0.05, "key", "d", "keyup", "alt");
+  await until(() => taken.includes("KeyPress"), "the window manager to hear its key");
+  // Alt has no name here.
+  await until(() => app.heard.join() === "KeyPress Ctrl,KeyRelease Ctrl", "the app to hear Alt let go");
+  assert.deepEqual(page.heard, []);
 });
 
 test("a page fills the window around it, whether that changes its size before or after the page is placed", {

@@ -14,6 +14,8 @@ import type { WindowPlace } from "./page-windows.ts";
 export interface Surroundings {
   x: XConnection;
   shape: Extensions["shape"];
+  /** Null on an old server. */
+  input: Extensions["xinput"] | null;
   hold: HoldWindow;
   /** The window in which pages lie that nobody sees. */
   shelf: number;

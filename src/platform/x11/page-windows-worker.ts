@@ -35,14 +35,14 @@ const TITLE_MS = 30_000;
 let appKeys: readonly KeyPattern[] = [];
 
 async function prepare(x: XConnection): Promise<Surroundings | null> {
-  const shape = await x.extension("shape");
+  const [shape, input] = await Promise.all([x.extension("shape"), x.extension("xinput")]);
   if (!shape) return null;
   x.watchNewWindows((window, event) => {
     const browser = [...browsers.values()].find(({ first }) => x.areOfOneOwner(window, first));
     if (browser && isPages(event)) keep(surroundings, browser, window);
   });
   void followClipboard(x);
-  const surroundings = { x, shape, hold: holdWindows(x), shelf: makeShelf(x), appKeys: () => appKeys };
+  const surroundings = { x, shape, input, hold: holdWindows(x), shelf: makeShelf(x), appKeys: () => appKeys };
   return surroundings;
 }
 

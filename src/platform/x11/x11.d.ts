@@ -26,6 +26,8 @@ declare module "x11" {
     mode: number;
     /** Where the focus came from, or went. */
     detail: number;
+    /** Of a key that was listened for beside the program that gets it. */
+    mods: { effective: number };
     /** The event as it came. */
     rawData: Buffer;
     /** When something was copied: the clipboard, and the window that has it. */
@@ -42,6 +44,9 @@ declare module "x11" {
     };
     fixes: {
       SelectSelectionInput(window: number, selection: number, events: number): void;
+    };
+    xinput: {
+      XISelectEvents(window: number, events: { deviceId: number; mask: string[] }): void;
     };
     shape: {
       Rectangles(operation: 0, kind: number, window: number, x: 0, y: 0, rectangles: number[][]): void;
