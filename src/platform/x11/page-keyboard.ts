@@ -4,7 +4,7 @@
  */
 import type { Extensions, XEvent } from "x11";
 import type { KeyPattern } from "../keys.ts";
-import type { XConnection } from "./connection.ts";
+import { cardinals, type XConnection } from "./connection.ts";
 import { LOCKS } from "./grab-key.ts";
 import { type Keyboard, modifierMask, readKeyboard } from "./keyboard.ts";
 import { hasKeyboard } from "./window-hints.ts";
@@ -104,7 +104,7 @@ export class PageKeyboard {
       void this.#takeAllKeys();
       const isFocused = await hasKeyboard(x, this.#holder);
       if (this.#hasKeyboard) return;
-      if (isFocused) x.send((client) => client.SetInputFocus(parent, TO_POINTER));
+      if (isFocused) giveKeyboard(x, parent, TO_POINTER, parent);
       this.#deactivate();
     }
   }
@@ -116,7 +116,7 @@ export class PageKeyboard {
   }
 
   focus(): void {
-    this.#around.x.send((client) => client.SetInputFocus(this.#holder, TO_PARENT));
+    giveKeyboard(this.#around.x, this.#holder, TO_PARENT, this.#parent);
     this.#activate();
   }
 
@@ -284,6 +284,16 @@ export class PageKeyboard {
       }
     });
   }
+}
+
+/**
+ * Gives the keyboard to the app's window, or to one in it. From then on, the server ignores whoever gives it to another
+ * window with an earlier time. i3 does that with the time of the last event that it has heard of. So it gets a new one,
+ * by a change of a property that nobody reads.
+ */
+function giveKeyboard(x: XConnection, window: number, revertTo: number, appWindow: number): void {
+  x.send((client) => client.SetInputFocus(window, revertTo));
+  void x.writeProperty(appWindow, "_TAMSEL_TIME", { type: "CARDINAL", format: 32, data: cardinals() });
 }
 
 /** Passes a key, or a move of the pointer, on to the program that has made this window. */

@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { XEvent } from "x11";
 import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
 import type { Size } from "../../common/contract/records/geometry.ts";
-import { connectToX, type XConnection } from "./connection.ts";
+import { cardinals, connectToX, type XConnection } from "./connection.ts";
 import { holdWindows } from "./hold-windows.ts";
 import { readKeyboard } from "./keyboard.ts";
 import { PageWindow, uncovered } from "./page-window.ts";
@@ -75,6 +76,38 @@ test("a page keeps the keyboard where the window manager takes it from a program
   });
   await manager.readProperty(page.window, "WM_CLASS");
   await takeKeyboard();
+});
+
+test("after a page, i3 can give the keyboard to a new window, with the time of the last event that it has heard of", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const { display, connect, app, takeKeyboard } = await openPage(t);
+  const [program, manager] = await Promise.all([connect(), connect()]);
+  const opened = await listenIn(program);
+  let time = 0;
+  manager.watchEnd(app.window, () => {});
+  manager.onEvent((event) => {
+    if (event.name === "PropertyNotify") time = event.time;
+  });
+  await until(async () => {
+    await program.writeProperty(app.window, "WM_NAME", {
+      type: "STRING",
+      format: 8,
+      data: Buffer.from("App"),
+    });
+    return time > 0;
+  }, "the window manager to hear of the app");
+  // The server's time has whole milliseconds.
+  await sleep(50);
+  await takeKeyboard();
+
+  await until(async () => {
+    // The package can only give the keyboard on with the present time.
+    const request = Buffer.from([42, 1, 3, 0, ...cardinals(opened.window, time)]);
+    manager.send(({ stream }) => void stream.write(request));
+    await display.xdotool("key", "b");
+    return opened.heard.includes("KeyRelease b");
+  }, "the new window to have the keyboard");
 });
 
 test("over a page, a key of the app is the app's until its modifier is let go, and what follows is the page's", {
