@@ -5,26 +5,34 @@ import type { XEvent } from "x11";
 import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
 import type { Size } from "../../common/contract/records/geometry.ts";
+import type { Cover } from "../../common/contract/records/web-view.ts";
 import { cardinals, connectToX, type XConnection } from "./connection.ts";
 import { holdWindows } from "./hold-windows.ts";
 import { readKeyboard } from "./keyboard.ts";
 import { PageWindow, uncovered } from "./page-window.ts";
 
 const KEYS = 0x3;
+const PAINTING = 0x8000;
 const SIZE = { width: 400, height: 300 };
 
-/** A window, and what its program hears of the keyboard. */
-async function listenIn(x: XConnection) {
-  const window = x.newId();
+/**
+ * A window, and what its program hears of the keyboard. On a desktop with a compositor, browsers make theirs with an
+ * alpha channel.
+ */
+async function listenIn(x: XConnection, hasAlpha = false) {
+  const [window, colormap] = [x.newId(), x.newId()];
+  const [depth, visual] = hasAlpha ? [32, x.alphaVisual!] : [0, 0];
   const { nameOf } = await readKeyboard(x);
   const heard: string[] = [];
   x.onEvent(({ name, keycode }: XEvent) => {
     if (name === "KeyPress" || name === "KeyRelease") heard.push(`${name} ${nameOf(keycode) || "Ctrl"}`);
   });
   x.send((client) => {
-    client.CreateWindow(window, x.root, 0, 0, SIZE.width, SIZE.height, 0, 0, 0, 0, {
-      eventMask: KEYS,
+    if (hasAlpha) client.CreateColormap(colormap, x.root, visual, 0);
+    client.CreateWindow(window, x.root, 0, 0, SIZE.width, SIZE.height, 0, depth, 0, visual, {
+      eventMask: KEYS | PAINTING,
       overrideRedirect: 1,
+      ...(hasAlpha && { colormap, borderPixel: 0 }),
     });
     client.MapWindow(window);
   });
@@ -39,8 +47,8 @@ async function openPage(t: TestContext) {
   t.after(display.close);
   const connect = async () => (await connectToX(display.env.DISPLAY))!;
   const [x, appsBrowser, pagesBrowser] = await Promise.all([connect(), connect(), connect()]);
-  const app = await listenIn(appsBrowser);
-  const page = await listenIn(pagesBrowser);
+  const app = await listenIn(appsBrowser, true);
+  const page = await listenIn(pagesBrowser, true);
   const shelf = (await listenIn(x)).window;
   const shape = (await x.extension("shape"))!;
   const input = await x.extension("xinput");
@@ -52,8 +60,8 @@ async function openPage(t: TestContext) {
     SIZE,
     hears,
   );
-  const fill = (size: Size) =>
-    pageWindow.show({ window: app.window, x: 0, y: 0, ...size, covers: [], isBehind: false });
+  const fill = (size: Size, covers: Cover[] = []) =>
+    pageWindow.show({ window: app.window, x: 0, y: 0, ...size, covers, isBehind: false });
   fill(SIZE);
   const takeKeyboard = async () => {
     await pageWindow.setKeyboard(true);
@@ -62,7 +70,7 @@ async function openPage(t: TestContext) {
       return page.heard.includes("KeyRelease a");
     }, "the page to have the keyboard");
   };
-  return { display, connect, x, app, page, takeKeyboard, fill };
+  return { display, connect, x, app, page, pagesBrowser, takeKeyboard, fill };
 }
 
 test("a page keeps the keyboard where the window manager takes it from a program that has helped itself to it", {
@@ -181,6 +189,24 @@ test("a page fills the window around it, whether that changes its size before or
     fill(size);
     assert.deepEqual(await resize(size), size);
   }
+});
+
+test("a page paints what a menu has covered, or a desktop with a compositor could go on showing the menu", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const { display, x, app, page, pagesBrowser, fill } = await openPage(t);
+  await display.xdotool("windowraise", app.window);
+  const painted: string[] = [];
+  pagesBrowser.onEvent(({ name, width, height }) => {
+    if (name === "Expose") painted.push(`${width} x ${height}`);
+  });
+  fill(SIZE, [{ x: 50, y: 40, width: 200, height: 100, radius: 0 }]);
+  // By these answers, the page has heard of all that went before.
+  for (const one of [x, pagesBrowser])
+    await one.request((client, done) => client.GetGeometry(page.window, done));
+  painted.length = 0;
+  fill(SIZE);
+  await until(() => painted.join() === "200 x 100", "the page to paint what the menu has covered");
 });
 
 test("at 125 %, what is left of a page around a menu has no gaps", () => {

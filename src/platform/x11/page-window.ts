@@ -80,7 +80,10 @@ export class PageWindow {
     this.#rect = { x: 0, y: 0, width, height };
     const holder = x.newId();
     x.send((client) => {
-      client.CreateWindow(this.#box, shelf, 0, 0, width, height, 0, 0, 0, 0, {});
+      // Made in the page's window, the box has its depth, and so has the holder. Between windows of different depths,
+      // the server copies the picture itself. If it draws the pointer just then, compositors hear nothing of that.
+      client.CreateWindow(this.#box, window, 0, 0, width, height, 0, 0, 0, 0, {});
+      client.ReparentWindow(this.#box, shelf, 0, 0);
       client.CreateWindow(holder, this.#box, 0, 0, LARGEST, LARGEST, 0, 0, 0, 0, {
         eventMask: KEY_PRESS | KEY_RELEASE,
       });
