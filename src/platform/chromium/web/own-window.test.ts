@@ -591,7 +591,7 @@ test("a page that is seen as pictures has the size of its view, though it has a 
 test("a window that a page opens is a page too, also while others that it has opened stay empty", {
   skip,
 }, async () => {
-  const { page, window, click, shows } = await openWindow();
+  const { page, window, hands, click, shows } = await openWindow();
   const views = await desktop.webViews();
   const opened: WebView[] = [];
   const owner = ownerOf({ windowRequested: (_, accept) => void (accept && opened.push(accept(ownerOf()))) });
@@ -600,10 +600,14 @@ test("a window that a page opens is a page too, also while others that it has op
   await view.load(site.url("/opens"));
   await hears("a window over all others: false");
   await shows(GREEN, 350, 300);
-  for (const left of [3, 2, 1, 0]) {
+  for (const left of [3, 2, 1]) {
     await click(350, 120);
     await hears(`left: ${left}`);
   }
+  // The user goes on elsewhere, and comes back by key.
+  for (const on of [true, false, true]) view.input({ type: "focus", on });
+  await hands.press("Enter");
+  await hears("left: 0");
   await until(() => opened.length === 2);
   view.watch(null);
   viewerIn(page, opened[1]!);

@@ -339,7 +339,8 @@ export class WebPage {
       case "answer":
         return this.#answer(input.accept, input.text);
       case "focus":
-        if (this.#hasKeyboard && !input.on) this.#isLeft = true;
+        // Whoever comes back by key presses no button of the mouse.
+        if (this.#hasKeyboard !== input.on) this.#isLeft = !input.on;
         this.#hasKeyboard = input.on;
         this.#showing.setKeyboard(input.on);
         return this.#followCaret();
