@@ -14,8 +14,8 @@ export function followPlace(element: Element, moved: () => void): void {
     observer = new IntersectionObserver(
       ([entry]) => {
         const seen = entry!.intersectionRatio;
-        if (!isFirst) moved();
-        // Edges are whole pixels, so a part may be cut off from the start.
+        // A part is cut off from the start if the element has moved by then, or has no edges at whole pixels.
+        if (!isFirst || seen !== share) moved();
         if (!isFirst || (seen !== share && seen > 0)) observe(isFirst ? seen : 1);
         isFirst = false;
       },
