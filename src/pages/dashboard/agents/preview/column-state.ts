@@ -20,6 +20,8 @@ export const column = ownState(() => ({
   expanded: false,
   /** In a narrow view the column waits behind the chat. */
   chatInFront: false,
+  /** The user has opened something here, and has not gone on in the chat since. */
+  wasUsedLast: false,
   /** The covered chat has finished a turn. */
   unseenReply: false,
   /** When a chat beside the preview last finished a turn, by the page's clock. */
@@ -58,13 +60,13 @@ export function setOpen(half: Half, isOpen: boolean): void {
 }
 
 export function showColumn(): void {
-  column.chatInFront = false;
+  Object.assign(column, { chatInFront: false, wasUsedLast: true });
   redrawPreview();
 }
 
 /** The tabs and shells stay. A view that grows wide again must not put an earlier expand back over the chat. */
 export function showChat(): void {
-  Object.assign(column, { chatInFront: isCompact(), expanded: false });
+  Object.assign(column, { chatInFront: isCompact(), expanded: false, wasUsedLast: false });
   redrawPreview();
 }
 

@@ -30,7 +30,7 @@ export function previewParts(kinds: Record<string, TabKindRow>): ViewPart[] {
     hears: {
       "chat-opened"() {
         followPlace();
-        if (isCoveringChat()) showChat();
+        showChat();
       },
       "turn-end"({ chatId }) {
         previewHalf.ifUsed((code) => code.onTurnEnd());

@@ -150,6 +150,32 @@ test("a narrow view shows the chat or the column, and opening a chat always show
   await until(() => strip() === "a [b]" && isSeen("agentComposer"));
 });
 
+test("a view that grows narrow leaves in front what the user is at", async () => {
+  await openShop();
+  await openPages("a");
+  const resize = async (width: number, shown: string) => {
+    await person.resize(width, 800);
+    await until(() => ["agentComposer", "agentRightCol"].filter(isSeen).join(" ") === shown);
+  };
+  await goTo("blog");
+  await goTo("shop");
+  await resize(720, "agentComposer");
+  await resize(1440, "agentComposer agentRightCol");
+  for (const [field, shown] of [
+    ["agentComposerInput", "agentComposer"],
+    ["agentPreviewAddress", "agentRightCol"],
+  ] as const) {
+    await person.click(part(field));
+    await resize(720, shown);
+    assert.equal(document.activeElement, part(field));
+    await resize(1440, "agentComposer agentRightCol");
+  }
+  await person.click(part("agentComposerInput"));
+  await openPages("b");
+  await resize(720, "agentRightCol");
+  await resize(1440, "agentComposer agentRightCol");
+});
+
 test("only the bare part of the top rows moves the window, and not before 3 pixels", async () => {
   await openShop();
   await openPages("a");

@@ -37,15 +37,21 @@ class ColumnLayout {
     terminal: new Presence(pane("agentShellPane", "Terminal"), downwards, redrawPreview),
   };
   #wasExpanded = false;
+  #wasBesideChat = false;
   #expanding: { stop(): void } | null = null;
 
   constructor() {
     this.#column.element.append(this.paneOf("preview"), this.#grip, this.paneOf("terminal"));
     bindDivider(widthDivider);
     bindDivider(heightDivider);
+    const chat = this.#workspace.querySelector(".agent-middle")!;
     const sizes = new ResizeObserver(() => isWanted() && redrawPreview());
     sizes.observe(this.#workspace);
-    sizes.observe(this.#workspace.querySelector(".agent-middle")!);
+    sizes.observe(chat);
+    const goOnInChat = () => {
+      column.wasUsedLast = false;
+    };
+    for (const type of ["pointerdown", "input"]) chat.addEventListener(type, goOnInChat, { capture: true });
   }
 
   paneOf(half: Half): HTMLElement {
@@ -67,8 +73,11 @@ class ColumnLayout {
     if (isAtRestClosed || this.#workspace.offsetWidth === 0) return;
     const { activeElement } = document;
     const hadFocus = this.#column.element.contains(activeElement);
+    // The view has become too narrow for both. What the user is at stays.
+    if (this.#wasBesideChat && isCompact()) column.chatInFront = !hadFocus && !column.wasUsedLast;
     const isShown = isWanted() && !isChatInFront();
     const isCovering = isCoveringChat();
+    this.#wasBesideChat = isShown && !isCovering;
     if (!isCovering) column.unseenReply = false;
 
     // A column that leaves keeps the look that it had.
