@@ -1,8 +1,10 @@
 /** What shows in the column, and whether it or the chat has the room. Changing it asks for a drawing. */
+import { focusComposer } from "../model/chats/message-box.ts";
 import { element } from "../model/frame.ts";
 import { ownState } from "../model/own-state.ts";
 import { redrawPreview } from "../model/preview/column.ts";
 import type { TabKindRow } from "../model/preview/tabs.ts";
+import { redraw } from "../model/redraw.ts";
 
 /** A narrower view shows the chat or the column, never both. */
 const COMPACT_AT = 1050;
@@ -68,6 +70,13 @@ export function showColumn(): void {
 export function showChat(): void {
   Object.assign(column, { chatInFront: isCompact(), expanded: false, wasUsedLast: false });
   redrawPreview();
+}
+
+export function writeInChat(): void {
+  showChat();
+  // The message box of a covered chat can't take the caret.
+  redraw.now();
+  focusComposer();
 }
 
 export function toggleExpanded(): void {

@@ -53,6 +53,7 @@ import { ownState } from "../model/own-state.ts";
 import { focusedPane, isSplit } from "../model/panes.ts";
 import { cursorIsTaken, popupIsOpen, switchingIsBlocked, typingIsTaken } from "../model/popups.ts";
 import { state } from "../model/state.ts";
+import { writeInChat } from "../preview/column-state.ts";
 import {
   canStepBack,
   closeColumnTab,
@@ -317,7 +318,7 @@ function writeOverPanel(): void {
 
 function goToComposer(): void {
   menu.close();
-  focusComposer();
+  writeInChat();
 }
 
 function canSwitch(): boolean {

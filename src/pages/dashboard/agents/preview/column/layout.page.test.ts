@@ -176,6 +176,15 @@ test("a view that grows narrow leaves in front what the user is at", async () =>
   await resize(1440, "agentComposer agentRightCol");
 });
 
+test("the key for the message box also works while the preview covers the chat", async () => {
+  await openShop({}, 720);
+  (await previewColumn()).openCustom({ id: "note", label: "Note", render: () => h("p") });
+  await settled();
+  assert.ok(!isSeen("agentComposer"));
+  await press("Control+L");
+  assert.equal(document.activeElement, part("agentComposerInput"));
+});
+
 test("only the bare part of the top rows moves the window, and not before 3 pixels", async () => {
   await openShop();
   await openPages("a");
