@@ -171,9 +171,21 @@ test("a view that grows narrow leaves in front what the user is at", async () =>
     await resize(1440, "agentComposer agentRightCol");
   }
   await person.click(part("agentComposerInput"));
-  await openPages("b");
+  const [id] = await openPages("b");
   await resize(720, "agentRightCol");
   await resize(1440, "agentComposer agentRightCol");
+
+  // Of a page in its own window, the column has only a note.
+  bridge.push("onPreviewWindow", { id, open: true });
+  await settled();
+  await resize(720, "agentComposer");
+  bridge.push("onPreviewWindow", { id, open: false });
+  await settled();
+  assert.ok(!isSeen("agentComposer"));
+  assert.ok(part("agentRightCol").contains(document.activeElement), "what is typed next is for the page");
+  bridge.push("onPreviewWindow", { id, open: true });
+  await settled();
+  assert.ok(isSeen("agentComposer"));
 });
 
 test("the key for the message box also works while the preview covers the chat", async () => {

@@ -18,7 +18,18 @@ import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { redraw } from "../../model/redraw.ts";
-import { addBehind, addInFront, allTabs, findTab, placeKey, selectTab, tabInStrip } from "./places.ts";
+import { column, writeInChat } from "../column-state.ts";
+import {
+  addBehind,
+  addInFront,
+  allTabs,
+  findTab,
+  isShowing,
+  placeKey,
+  revealTab,
+  selectTab,
+  tabInStrip,
+} from "./places.ts";
 
 const MOST_LABEL_CHARS = 48;
 
@@ -111,7 +122,9 @@ export function onTabWindow(change: TabWindowChange): void {
   const tab = findTab(change.id)?.tab;
   if (tab) {
     tab.detached = change.open;
-    if (!change.open) selectTab(tab.id);
+    if (!change.open) revealTab(tab.id);
+    // All that the column has left is a note, which must not take the chat's room.
+    else if (isShowing(tab.id) && !column.open.terminal) writeInChat();
     redrawPreview();
     return;
   }
