@@ -16,27 +16,35 @@ interface Preferences {
  * Larger than any display: the browser cuts it down to the work area before the window is shown. Only for where the
  * display isn't known, since the browser can be busy for ever with painting so large a window.
  */
-const LARGEST: Rect = { x: 0, y: 0, width: 30_000, height: 30_000 };
+const LARGEST = { left: 0, top: 0, right: 30_000, bottom: 30_000 };
 
 /**
  * The first window that ever opens under this key fills that display from its first frame. Each later one opens where
  * the user left the one before, which the browser notes by itself.
  */
-export function placeFirstWindow(profile: string, key: string, os: Os, display: Rect = LARGEST): void {
+export function placeFirstWindow(profile: string, key: string, os: Os, display?: Rect): void {
   const before = readPreferences(join(profile, "Default", "Preferences"));
-  const { x: left, y: top, width, height } = display;
-  const edges = { left, top, right: left + width, bottom: top + height };
-  const place = { ...(display === LARGEST ? fitted(edges) : edges), maximized: os !== "darwin" };
+  const place = { ...(display ? restored(display) : fitted(LARGEST)), maximized: os !== "darwin" };
   const app_window_placement = { ...before.browser?.app_window_placement, [key]: place };
   const wanted = { ...before, browser: { ...before.browser, app_window_placement } };
   writeIfPossible(join(profile, "Default"), "Preferences", JSON.stringify(wanted));
 }
 
 /**
+ * Where the window lies once the user restores it. This counts in points, and how many the display has is not known yet:
+ * one of 2560 pixels can have 1280.
+ */
+function restored({ x, y, width, height }: Rect) {
+  const [left, top] = [x + 40, y + 40];
+  const right = left + Math.min(1200, Math.round(width * 0.8));
+  return { left, top, right, bottom: top + Math.min(700, Math.round(height * 0.8)) };
+}
+
+/**
  * No window is maximised on a Mac, nor by a tiling window manager, and the browser then paints one as large as it was
  * told. But one that comes from a display with another work area is fitted into the present one.
  */
-function fitted(edges: Record<"left" | "top" | "right" | "bottom", number>) {
+function fitted(edges: typeof LARGEST) {
   const workArea = Object.entries(edges).map(([edge, at]) => [`work_area_${edge}`, at]);
   return { ...edges, ...Object.fromEntries(workArea) };
 }
@@ -44,7 +52,7 @@ function fitted(edges: Record<"left" | "top" | "right" | "bottom", number>) {
 export function hasPlace(profile: string, key: string): boolean {
   const { browser } = readPreferences(join(profile, "Default", "Preferences"));
   const place = browser?.app_window_placement?.[key];
-  return place !== undefined && place.right - place.left < LARGEST.width;
+  return place !== undefined && place.right - place.left < LARGEST.right;
 }
 
 export function prepareProfile(profile: string): void {

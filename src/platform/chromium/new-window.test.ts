@@ -135,7 +135,9 @@ test("a window has its size before it appears, or KDE would keep it as high as t
   assert.deepEqual([...new Set(heights)], [300]);
 });
 
-test("a maximised window that was minimised comes back as large as it was", { skip }, async (t) => {
+test("a maximised window is as large after it was minimised, and smaller when it is restored", {
+  skip,
+}, async (t) => {
   const { display, start } = await openDisplay(t);
   const { window, page } = await (await start())();
   await until(async () => (await page.run("innerWidth")) === 1280, "the whole width");
@@ -148,6 +150,11 @@ test("a maximised window that was minimised comes back as large as it was", { sk
     await until(() => page.run("document.hasFocus()"), "the keyboard");
   }
   assert.deepEqual(await page.run("sizes"), []);
+
+  await until(async () => {
+    await display.xdotool("mousemove", 640, 8, "click", "--repeat", 2, "--delay", 100, 1);
+    return page.run("innerWidth < 1100");
+  }, "room for other programs");
 });
 
 test("the user's own wish for a window is told as such, or KDE would leave it on another desktop", {
