@@ -19,6 +19,8 @@ import { watchKeys } from "./keys.ts";
 import { createTextMenu } from "./text-menu.ts";
 
 const CLOSING_MS = 2000;
+/** How long somebody who drags a window to another screen still moves it there. */
+const MOVING_MS = 1000;
 
 interface Frame {
   element: HTMLIFrameElement;
@@ -46,7 +48,11 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
   window.addEventListener("blur", reportFocus);
   // The only sign of a window being minimised, or brought back, while another has the keyboard.
   document.addEventListener("visibilitychange", reportFocus);
-  window.addEventListener("resize", () => post({ kind: "resize" }));
+  const reportSize = () => post({ kind: "resize" });
+  window.addEventListener("resize", reportSize);
+  // The only sign of a window being moved to another screen, unless it gets another size there. It comes half way, when
+  // nobody could tell on which of the two the window is.
+  (screen as Screen & EventTarget).addEventListener("change", () => setTimeout(reportSize, MOVING_MS));
   window.addEventListener("beforeunload", () => {
     post({ kind: "closing" });
     // The windows of web pages that lie in this one would end with it. This waits until the host has taken
