@@ -21,8 +21,15 @@ export const IDLE_MS = 60_000;
 
 const WATCH = `
   const post = globalThis.noticed;
-  screen.onchange = () => post('{"kind":"displays"}');
-  getScreenDetails().then((screens) => (screens.onscreenschange = screen.onchange)).catch(() => {});
+  const tellDisplays = () => post('{"kind":"displays"}');
+  screen.onchange = tellDisplays;
+  getScreenDetails().then((details) => {
+    // Each display tells of its own changes, such as another place beside the others.
+    (details.onscreenschange = () => {
+      for (const display of details.screens) display.onchange = tellDisplays;
+      tellDisplays();
+    })();
+  }).catch(() => {});
   const watch = new IdleDetector();
   watch.onchange = () => post(JSON.stringify({
     kind: "idle", idle: watch.userState === "idle", screenLocked: watch.screenState === "locked" }));
