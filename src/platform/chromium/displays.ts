@@ -1,10 +1,14 @@
 import type { Display, Point } from "../desktop.ts";
 import type { Session } from "./devtools.ts";
 
-/** Asks the browser itself, so that the first window doesn't have to wait for a page. */
-export async function readDisplays(browser: Session): Promise<Display[]> {
+/**
+ * The primary display comes first, wherever it stands. The browser itself is asked, so that the first window doesn't
+ * have to wait for a page.
+ */
+export async function readDisplays(browser: Pick<Session, "send">): Promise<Display[]> {
   const { screenInfos } = await browser.send("Emulation.getScreenInfos");
-  return screenInfos.map(displayOf);
+  const rank = ({ isPrimary }: { isPrimary: boolean }) => (isPrimary ? 0 : 1);
+  return screenInfos.sort((one: never, other: never) => rank(one) - rank(other)).map(displayOf);
 }
 
 /** How many pixels of the screen go to one point of a window. The user can change that at any time. */
