@@ -45,6 +45,7 @@ export async function openNotifications(
     isActive: false,
     hasPanels: true,
     pagesLoad: true,
+    displays: [displayAt(1, 0), RIGHT_DISPLAY],
     switches: { enabled: true, popup: true, sound: true },
   };
   const windows: CardWindow[] = [];
@@ -53,6 +54,7 @@ export async function openNotifications(
   const lines: string[] = [];
   const signals = {
     active: new Signal(),
+    displays: new Signal<["removed", Display]>(),
     status: new Signal<["ready"]>(),
     event: new Signal<[BackendEvent]>(),
   };
@@ -116,8 +118,8 @@ export async function openNotifications(
       },
       windows: { onFocus: new Signal<[AppWindow]>().listen, canShowPanels: async () => world.hasPanels },
       screen: createScreen(
-        () => [displayAt(1, 0), RIGHT_DISPLAY],
-        () => () => {},
+        () => world.displays,
+        signals.displays.listen,
         async () => ({ x: 5, y: 5 }),
       ),
       sound: { play: async () => void did.push("tone") },

@@ -43,6 +43,18 @@ test("each display stacks four cards, the newest in the corner, and closes the g
   assert.deepEqual(events, ["a replaced", "d dismissed"]);
 });
 
+test("a card whose display is unplugged moves to one that is there", async (t) => {
+  const { show, places, clock, world, signals } = await openCards(t);
+  await show("stays", { lifeMs: 0, bounds: RIGHT_DISPLAY.bounds });
+  await show("a");
+  await clock.turn(500);
+  assert.deepEqual(places(), ["a 624,2", "stays 1624,2"]);
+  world.displays.pop();
+  signals.displays.emit("removed", RIGHT_DISPLAY);
+  await clock.turn(500);
+  assert.deepEqual(places(), ["a 624,2", "stays 624,104"]);
+});
+
 test("notices that come faster than pages load make no page each", async (t) => {
   const { show, world, windows, events } = await openCards(t);
   world.pagesLoad = false;

@@ -55,7 +55,7 @@ interface Card {
   life?: { since: number; cancel: CancelTimer } | undefined;
   hasCountdown: boolean;
   /** Set as soon as the card has a window. */
-  stage?: { window: SmallWindow; display: Display; motion?: Motion | undefined };
+  stage?: { window: SmallWindow; display: Display; slot: Rect; motion?: Motion | undefined };
 }
 
 type CardHost = Pick<
@@ -105,7 +105,7 @@ export function createNoticeCards(host: CardHost): NoticeCards {
     }
     const others = cards.filter(({ stage }) => stage!.display.id === display.id);
     if (others.length >= MAX_VISIBLE) makeRoom(others.findLast(({ isHovered }) => !isHovered)!);
-    card.stage = { window: takeWindow(), display };
+    card.stage = { window: takeWindow(), display, slot: slotOn(display, 0) };
     cards.unshift(card);
     const { page } = card.stage.window.ensure();
     if (!page.isLoading()) present(card, page);
@@ -147,13 +147,12 @@ export function createNoticeCards(host: CardHost): NoticeCards {
     if (stage.motion) return;
 
     const { window, display } = stage;
-    const slot = slotOn(display, 0);
     stage.motion = createMotion(
       clock,
-      { y: slot.y, shift: reducedMotion ? 0 : OUT_OF_SIGHT, opacity: 0 },
+      { y: stage.slot.y, shift: reducedMotion ? 0 : OUT_OF_SIGHT, opacity: 0 },
       ({ y, ...step }) => {
         window.current()?.window.setTransition(step);
-        window.current()?.window.setBounds({ ...slot, y });
+        window.current()?.window.setBounds({ ...stage.slot, y });
       },
     );
     cards = [card, ...cards.filter((other) => other !== card)];
@@ -172,6 +171,15 @@ export function createNoticeCards(host: CardHost): NoticeCards {
       else card.stage!.motion!.glide({ y }, SLIDE_OUT_MS);
     });
   }
+
+  // A card may stay for days, and its display be unplugged meanwhile.
+  desktop.screen.onChange(() => {
+    for (const { stage } of cards) {
+      const display = desktop.screen.matching(stage!.display.bounds);
+      Object.assign(stage!, { display, slot: slotOn(display, 0) });
+    }
+    for (const display of desktop.screen.all()) relayout(display);
+  });
 
   function startLife(card: Card): void {
     if (card.isClosed || card.isHovered || card.options.lifeMs === 0 || card.life) return;
