@@ -63,6 +63,7 @@ export function createTabRow({ id, label, select, close }: TabRowOptions) {
   }
 
   function draw(tabs: RowTab[], activeId: string): void {
+    const focused = element.querySelector<HTMLElement>(":focus");
     for (const [tabId, { wrap }] of wraps) {
       if (tabs.some((tab) => tab.id === tabId)) continue;
       wrap.remove();
@@ -80,6 +81,8 @@ export function createTabRow({ id, label, select, close }: TabRowOptions) {
       button.dataset.tip = tab.tip;
       describe(cross, `Close ${tab.label}`);
     }
+    // A tab that changes its place has lost the focus, and its keys would go to the chat.
+    if (!focused?.matches(":focus")) focused?.focus({ preventScroll: true });
     list.setAttribute("aria-owns", tabs.map((tab) => wraps.get(tab.id)!.button.id).join(" "));
     if (activeId === shownId) return;
     shownId = activeId;

@@ -119,6 +119,7 @@ test("a tab is dragged along the row but not among pinned ones, and out of it in
   await person.drag(control("c"), control("b"));
   await settled();
   assert.equal(strip(), "b [c] a");
+  assert.equal(document.activeElement, control("c"), "its keys go on working");
 
   bridge.answer("previewDetach", () => ({ ok: true }));
   const { x, y } = control("a").getBoundingClientRect();
