@@ -96,6 +96,9 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
     if (!selectionChanged) tell({ kind: "selected" });
     selectionChanged = true;
   });
+  // What the user has copied themselves has its formatting, which a copy of the selected words would take away. The
+  // browser may tell of the selection only after that.
+  on("copy", () => setTimeout(() => (selectionChanged = false)));
   navigation.addEventListener("navigate", (event) => {
     const { url } = event.destination;
     if (PAGE_SCHEMES.includes(new URL(url).protocol)) return;

@@ -470,6 +470,11 @@ test("a copy reaches the system's clipboard, a paste comes from it, and a select
   assert.equal(clipboard, "word", "a paste is no copy");
   click(row(2));
   await until(() => clipboard === "by button");
+
+  click({ x: 10, y: 8 }, { detail: 2 });
+  view.input({ type: "command", command: "copy" });
+  await until(() => clipboard === "word");
+  assert.equal(await view.takeSelection(), "", "the user has copied it, with its formatting");
 });
 
 test("a PDF is shown by the browser's own viewer, and its text can be copied", async () => {
