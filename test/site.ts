@@ -1,7 +1,10 @@
 /** A small web site on this computer, for the tests of web views. */
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 
 /** A page's HTML, or whatever answers the request. */
 export type Route = string | ((response: ServerResponse, request: IncomingMessage) => void);
@@ -45,6 +48,15 @@ export async function serveSite(routes: Record<string, Route>): Promise<Site> {
       server.closeAllConnections();
     },
   };
+}
+
+/** What a secure server needs. No browser trusts this certificate. It takes openssl to make it. */
+export function selfSigned(folder: string): { key: Buffer; cert: Buffer } {
+  const pem = join(folder, "site.pem");
+  const asked = `req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost -keyout ${pem} -out ${pem}`;
+  execFileSync("openssl", asked.split(" "), { stdio: "ignore" });
+  const both = readFileSync(pem);
+  return { key: both, cert: both };
 }
 
 /** A PDF of one page with this line in large letters at its top. */

@@ -1,5 +1,4 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync, readFileSync } from "node:fs";
 import { createServer } from "node:https";
@@ -9,6 +8,7 @@ import { test } from "node:test";
 import { openApp } from "../app.ts";
 import { scratchFolder } from "../folders.ts";
 import { lacks } from "../own-display.ts";
+import { selfSigned } from "../site.ts";
 import { until } from "../until.ts";
 import { COMMAND, CONVERSATION, makeProject, newChat, QUESTIONS, visitAgents } from "./visitor.ts";
 
@@ -23,20 +23,14 @@ test("what stands beside a chat", async (t) => {
     "the radio passes over a dead mirror and ends its connection",
     { skip: lacks("openssl") },
     async (t) => {
-      const pem = join(scratchFolder(t), "mirror.pem");
-      const selfSigned = `req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost -keyout ${pem} -out ${pem}`;
-      execFileSync("openssl", selfSigned.split(" "), { stdio: "ignore" });
       const asked: string[] = [];
       let streams = 0;
-      const server = createServer(
-        { key: readFileSync(pem), cert: readFileSync(pem) },
-        (request, response) => {
-          if (asked.push(request.url!) === 1) return void response.writeHead(503).end();
-          streams++;
-          response.on("close", () => streams--);
-          response.writeHead(200, { "content-type": "audio/mpeg" }).write(silence(5000));
-        },
-      );
+      const server = createServer(selfSigned(scratchFolder(t)), (request, response) => {
+        if (asked.push(request.url!) === 1) return void response.writeHead(503).end();
+        streams++;
+        response.on("close", () => streams--);
+        response.writeHead(200, { "content-type": "audio/mpeg" }).write(silence(5000));
+      });
       await once(server.listen(0, "127.0.0.1"), "listening");
       t.after(() => void server.close().closeAllConnections());
 

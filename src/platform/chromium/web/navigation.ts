@@ -16,8 +16,11 @@ export const NOWHERE: WebViewState = {
   isFormsAnswer: false,
 };
 
-/** The browser's own error page is the only place where it says why a load failed. */
-const ERROR_CODE = `document.querySelector(".error-code, #error-code")?.textContent.trim() ?? ""`;
+/**
+ * The browser's own error page is the only place where it says why a load failed. It writes "net::" before the code of a
+ * bad certificate.
+ */
+const ERROR_CODE = `document.querySelector(".error-code, #error-code")?.textContent.trim().replace("net::", "") ?? ""`;
 
 /** A script that resolves two frames later. By then, what the page was told before is on the screen. */
 export const TWO_FRAMES = "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))";

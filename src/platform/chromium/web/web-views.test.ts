@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:https";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
@@ -8,7 +11,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { BUILD } from "../../../../scripts/build.ts";
 import { provideBuild } from "../../../../test/build.ts";
-import { pdfWith, row, type Site, serveSite } from "../../../../test/site.ts";
+import { lacks } from "../../../../test/own-display.ts";
+import { pdfWith, row, type Site, selfSigned, serveSite } from "../../../../test/site.ts";
 import { until } from "../../../../test/until.ts";
 import type { Point, Size } from "../../../common/contract/records/geometry.ts";
 import type { ViewOutput } from "../../../common/contract/records/web-view.ts";
@@ -291,6 +295,18 @@ test("a refused redirect, a download and a stopped load leave the page as it is;
   view.load(site.url("/broken"));
   await until(() => events.includes("failed ERR_EMPTY_RESPONSE"), "the failure");
   assert.equal(view.state().url, site.url("/broken"));
+});
+
+test("a page whose certificate can't be trusted isn't opened, and that is the reason", {
+  skip: lacks("openssl"),
+}, async (t) => {
+  const server = createServer(selfSigned(folder), (_, response) => response.end("secret"));
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  t.after(() => server.close().closeAllConnections());
+  const { view, events } = await visit("/a");
+  view.load(`https://localhost:${(server.address() as AddressInfo).port}/`);
+  await until(() => events.length > 0);
+  assert.deepEqual(events, ["failed ERR_CERT_AUTHORITY_INVALID"]);
 });
 
 test("a link to another program is asked about at the user's press, once, and the page stays", async () => {
