@@ -64,6 +64,9 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await page.click(row(1));
   await hands.press(`${COMMAND}+v`);
   await hears("cart");
+  await hands.press("Escape");
+  // The caret stays in the field, also once the app has heard of the key.
+  await sleep(300);
   await hands.type(" 1");
   await hears("cart 1");
   // Beside the chat a page is a part of the app, so these keys zoom the whole app.

@@ -70,9 +70,6 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
   on("compositionstart", (_, target) => reportCaret(target));
 
   on("keydown", (event) => {
-    const isPlain = !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey || event.isComposing);
-    if (event.key === "Escape" && isPlain && !document.fullscreenElement)
-      afterPage(event, () => tell({ kind: "left" }));
     const { key, command, alt, shift } = strokeHere(event);
     if (command && !alt && !shift && !event.repeat && (key === "l" || key === "t"))
       afterPage(event, () => tell({ kind: "unused-key", key }));

@@ -117,8 +117,6 @@ export type ViewOutput =
   | { kind: "full-screen"; site: string | null }
   /** The user has clicked in the page, which then has the keyboard. */
   | { kind: "pressed" }
-  /** The user has pressed Escape, and the page had no use for it. */
-  | { kind: "left" }
   | { kind: "unused-key"; key: UnusedKey };
 
 /**

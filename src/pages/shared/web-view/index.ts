@@ -21,18 +21,13 @@ export interface WebViewElement {
   focus(): void;
 }
 
-export interface WebViewOptions {
-  /** The user has pressed Escape in the page, which had no use for it. The page no longer has the keyboard. */
-  left?(): void;
-}
-
 /**
  * In full screen, a pointer that comes this close to the top edge shows again whose page it is and how to
  * leave.
  */
 const UPPER_EDGE_PX = 8;
 
-export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
+export function createWebView(): WebViewElement {
   const bridge = window.zpWebView;
   // The page may have been made after the focus was last reported.
   const picture = createPicture({ appears: () => reportFocus(), drawn: () => send({ type: "drawn" }) });
@@ -150,10 +145,6 @@ export function createWebView({ left }: WebViewOptions = {}): WebViewElement {
         for (const type of ["pointerdown", "pointerup"])
           stage.element.dispatchEvent(new PointerEvent(type, { bubbles: true, composed: true }));
         focus();
-        break;
-      case "left":
-        keys.blur();
-        left?.();
         break;
       case "unused-key": {
         const held = onMac() ? { metaKey: true } : { ctrlKey: true };

@@ -32,8 +32,6 @@ export type FrameNews =
   /** The user has filled something in, for the first time in this document. */
   | { kind: "edited" }
   | { kind: "title" }
-  /** Escape was pressed, and the page had no use for it. */
-  | { kind: "left" }
   /** Control or Command was pressed with this letter, and the page had no use for it. */
   | { kind: "unused-key"; key: UnusedKey }
   /** The user has used the page. Only sent where the browser itself shows the page in a window. */

@@ -407,9 +407,6 @@ export class WebPage {
       case "title":
         void this.navigation.refresh();
         break;
-      case "left":
-        viewer?.receive({ kind: "left" });
-        break;
       case "unused-key":
         viewer?.receive({ kind: "unused-key", key: message.key });
         break;

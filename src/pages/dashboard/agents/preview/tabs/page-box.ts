@@ -3,14 +3,13 @@ import type { NativeTab } from "../../../../../common/contract/records/preview.t
 import { h } from "../../../../design/elements.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { createWebView } from "../../../../shared/web-view/index.ts";
-import { focusComposer } from "../../model/chats/message-box.ts";
 import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
 import type { PreviewTab } from "../../model/preview/tabs.ts";
 import { places } from "./places.ts";
 
 export function createPageBox() {
-  const view = createWebView({ left: focusComposer });
+  const view = createWebView();
   const element = h("div", { id: "agentPreviewNative", hidden: true }, view.element);
   let shown: PreviewTab | null = null;
 
