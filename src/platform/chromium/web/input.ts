@@ -1,4 +1,5 @@
 /** Turns what the user did in a viewer into the browser's own input. */
+import { setTimeout as sleep } from "node:timers/promises";
 import type {
   Modifiers,
   ViewInput,
@@ -14,6 +15,8 @@ const BUTTONS = ["left", "middle", "right", "back", "forward"];
 /** The buttons by their bit in `buttons`. */
 const HELD_BUTTONS = ["left", "right", "middle"];
 const MOUSE_TYPES = { mousedown: "mousePressed", mouseup: "mouseReleased", mousemove: "mouseMoved" };
+/** How long a page may take to show where files are dropped. */
+const DROP_ZONE_MS = 100;
 /** A page that hangs answers nothing, and must not be sent every move of the pointer meanwhile. */
 const MOST_UNANSWERED = 200;
 
@@ -120,10 +123,14 @@ export function createPageInput(session: Session, { os, keepsDrags }: { os: Os; 
         modifiers: bitsOf(event),
       });
     },
-    dropFiles({ files, x, y, ...held }: ViewInput & { type: "drop-files" }): void {
+    /** The page hears of the files only when they are dropped, and many pages then first show where to drop them. */
+    async dropFiles({ files, x, y, ...held }: ViewInput & { type: "drop-files" }): Promise<void> {
       const drag = { x, y, modifiers: bitsOf(held), data: { items: [], files, dragOperationsMask: 1 } };
-      for (const type of ["dragEnter", "dragOver", "drop"])
+      for (const type of ["dragEnter", "dragOver"]) {
         send("Input.dispatchDragEvent", { type, ...drag });
+        await sleep(DROP_ZONE_MS);
+      }
+      send("Input.dispatchDragEvent", { type: "drop", ...drag });
     },
     compose: (text: string) =>
       send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length }),
