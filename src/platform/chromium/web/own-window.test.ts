@@ -87,7 +87,7 @@ before(async () => {
         .end(`<link rel="icon" href="data:,"><body style="background: ${method === "POST" ? "#0f0" : "#f00"}">
           <form method="post"><button style="width: 300px; height: 40px"></form>`),
     "/opens": `<body style="background: #0f0"><button class="row" onclick="press()"></button><script>
-      say("a window over all others: " + ("documentPictureInPicture" in window));
+      say("a window over all others: " + ("documentPictureInPicture" in window || document.pictureInPictureEnabled));
       const sized = "width=300,height=200";
       const steps = [["about:blank"], ["about:blank"], ["/silent", "", sized], ["/field", "", sized]];
       function press() {

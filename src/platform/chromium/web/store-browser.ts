@@ -71,16 +71,20 @@ const SWITCHES = [
   "--disable-blink-features=AutomationControlled",
 ];
 
+/** The browser would play a video in a small window of its own, which nobody sees. */
+const WITHOUT_SMALL_VIDEO = "pictureInPictureEnabled=false";
+
 const WITHOUT_DISPLAY = [
   "--headless=new",
   "--no-startup-window",
   "--hide-scrollbars=false",
   // The browser would tell pages that nothing can hover.
-  "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
+  `--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4,${WITHOUT_SMALL_VIDEO}`,
 ];
 
 const WITH_WINDOWS = [
   "--ozone-platform=x11",
+  `--blink-settings=${WITHOUT_SMALL_VIDEO}`,
   // This turns off the browser's own keys: for a new window, its history, the page's source.
   "--force-app-mode",
   // An agent's page is used while it lies under others.
