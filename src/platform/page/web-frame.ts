@@ -183,7 +183,7 @@ export function start(post: (message: FromFrame) => void, isDrawnByBrowser: bool
     takeSelection() {
       const isNew = selectionChanged;
       selectionChanged = false;
-      const holders = [document.activeElement, getSelection()?.anchorNode?.parentElement];
+      const holders = [focusedElement(), getSelection()?.anchorNode?.parentElement];
       return isNew && !holders.some((holder) => holder?.matches(":read-write")) ? selectedText() : "";
     },
     hasEdits: fields.hasEdits,
@@ -302,6 +302,13 @@ function cursorAt({ x, y }: MouseEvent, target: Element): string {
 
 function linkOf(event: Event): string {
   return event.composedPath().find((stop) => stop instanceof HTMLAnchorElement)?.href ?? "";
+}
+
+/** The document itself names only the web component around it. */
+function focusedElement(): Element | null {
+  let focused = document.activeElement;
+  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+  return focused;
 }
 
 const selectedText = () => getSelection()?.toString() ?? "";

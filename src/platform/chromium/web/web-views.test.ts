@@ -87,7 +87,9 @@ before(async () => {
     "/keys": `<script>onkeydown = (event) => void (event.key === "l" && event.preventDefault())</script>`,
     "/full": `<button class="row" onclick="document.body.requestFullscreen()">`,
     "/copy": `<p class="row">word</p><input class="row" oninput="say(this.value)">
-      <button class="row" onclick="navigator.clipboard.writeText('by button')"></button>`,
+      <button class="row" onclick="navigator.clipboard.writeText('by button')"></button>
+      <p class="row" id="component"></p><script>
+      component.attachShadow({ mode: "open" }).innerHTML = "<input value=old onselect=say(value)>"</script>`,
     "/windows": `<button class="row" onclick="open('/sign-in', '', 'width=400,height=300')"></button>
       <a class="row" href="/once" target="_blank">tab</a><a class="row" href="/plain">plain</a>
       <button class="row" onclick="setTimeout(() => open('/once', '', 'width=400,height=300'), 300)"></button>
@@ -491,6 +493,11 @@ test("a copy reaches the system's clipboard, a paste comes from it, and a select
   view.input({ type: "command", command: "copy" });
   await until(() => clipboard === "word");
   assert.equal(await view.takeSelection(), "", "the user has copied it, with its formatting");
+
+  click({ x: 10, y: 130 });
+  view.input({ type: "command", command: "selectAll" });
+  await hears("old");
+  assert.equal(await view.takeSelection(), "", "text in a field is often selected to be replaced");
 });
 
 test("a PDF is shown by the browser's own viewer, and its text can be copied", async () => {
