@@ -93,22 +93,29 @@ test("a background subagent outlives its turn, is listed, and is reported once",
   );
 });
 
-test("a subagent that the app's end cut off is told of, to the user and once to the agent", async (t) => {
-  const { app, stage, helpers, chat, send, rows, atRest } = await withClaude(t, {
-    replies: { Delegate: [SCOUT, { say: "It is under way." }], Look: [{ say: "I look myself." }] },
-  });
-  given(await send("Delegate"));
-  helpers.quitSteps?.stopWork?.["background agents"]?.();
-  const cut = "The subagent “Scout” was stopped when Tamsel closed.";
-  await app.chats.saveAll();
-  assert.equal(rows().at(-1), `error: ${cut}`);
-  app.turns.endChatProcesses(chat);
-  for (const text of ["Look", "Look again"]) {
-    given(await send(text));
-    await atRest();
+test("what the app's end cut off in the background is told of, to the user and once to the agent", async (t) => {
+  const build = { task_id: "build", task_type: "local_bash", description: "Build" };
+  const listed = { type: "system", subtype: "background_tasks_changed", tasks: [build] };
+  const cases = [
+    [SCOUT, "The subagent “Scout” was stopped when Tamsel closed."],
+    [{ print: listed }, "The background command “Build” was stopped when Tamsel closed."],
+  ] as const;
+  for (const [work, cut] of cases) {
+    const { app, stage, helpers, chat, send, rows, atRest } = await withClaude(t, {
+      replies: { Delegate: [work, { say: "It is under way." }], Look: [{ say: "I look myself." }] },
+    });
+    given(await send("Delegate"));
+    helpers.quitSteps?.stopWork?.["background agents"]?.();
+    await app.chats.saveAll();
+    assert.equal(rows().at(-1), `error: ${cut}`);
+    app.turns.endChatProcesses(chat);
+    for (const text of ["Look", "Look again"]) {
+      given(await send(text));
+      await atRest();
+    }
+    const told = stage.calls("claude").flatMap(({ input }) => input.filter((line) => line.includes(cut)));
+    assert.equal(told.length, 1);
   }
-  const told = stage.calls("claude").flatMap(({ input }) => input.filter((line) => line.includes(cut)));
-  assert.equal(told.length, 1);
 });
 
 test("a subagent that ended within its turn can still be opened from the lists", async (t) => {

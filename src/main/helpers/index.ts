@@ -44,20 +44,22 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
   const tidied = new Set<string>();
 
   /** Adds a row that names helpers which were cut off by the app's end. No report on them will ever come. */
-  function sayCut(address: ChatAddress, names: string[]): void {
+  function sayCut(address: ChatAddress, kind: "subagent" | "background command", names: string[]): void {
     if (names.length === 0) return;
-    const [all, were] = names.length > 1 ? ["subagents", "were"] : ["subagent", "was"];
-    const text = `The ${all} ${names.map((name) => `“${name}”`).join(", ")} ${were} stopped when Tamsel closed.`;
+    const [all, were] = names.length > 1 ? [`${kind}s`, "were"] : [kind, "was"];
+    // A command without a short name has none.
+    const named = names.flatMap((name) => (name ? `“${name}”` : [])).join(", ");
+    const text = `The ${named ? `${all} ${named}` : all} ${were} stopped when Tamsel closed.`;
     chats.addRow(address, { role: "assistant", kind: "error", text, agentsCut: true });
   }
 
   function sayCutByQuit(): void {
     for (const chat of helpers.values()) {
-      const running = chat.waiting().filter(({ shell, report }) => !shell && !report);
-      sayCut(
-        chat.address,
-        running.map(({ name }) => name),
-      );
+      const running = chat.waiting().filter(({ report }) => !report);
+      const namesOf = (isShell: boolean) =>
+        running.flatMap(({ name, shell }) => (shell === isShell ? name : []));
+      sayCut(chat.address, "background command", namesOf(true));
+      sayCut(chat.address, "subagent", namesOf(false));
     }
   }
 
@@ -74,7 +76,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
     const newest = hasClosed ? messages.slice(messages.findLastIndex(opensTurn)) : [];
     const cut = newest.flatMap((row) => (row.kind === "agent" && isOpen(row) ? row.name || "agent" : []));
     for (const { id } of messages.filter(isOpen)) chats.patchRow(address, id, { done: true, stranded: true });
-    sayCut(address, cut);
+    sayCut(address, "subagent", cut);
   }
 
   function helpersOf(address: ChatAddress): ChatHelpers {

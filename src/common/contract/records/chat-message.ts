@@ -130,7 +130,7 @@ export interface ErrorMessage extends Assistant {
   refusedBy?: string;
   /** The CLI's process died in the middle of the turn. */
   crash?: { cli: AgentCli; lastWords: string };
-  /** The row names background agents that ended with the app. The chat's agent is told so too. */
+  /** The row names background work that was cut off. The chat's agent is told so too. */
   agentsCut?: true;
   /** The trouble is over, or a later row says it better. The row is then not drawn. */
   resolved?: boolean;

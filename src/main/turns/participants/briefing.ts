@@ -223,7 +223,7 @@ function isStopped(turn: ChatMessage[]): boolean {
   return turn.some((row) => row.kind === "meta" && row.stopped);
 }
 
-/** The agents that the app's end has cut off. No thread knows that, since it came after all that was told. */
+/** The background work that was cut off. No thread knows that, since it came after all that was told. */
 function agentsCut(messages: ChatMessage[]): string {
   return newestTurn(messages)
     .flatMap((row) => (row.kind === "error" && row.agentsCut && !row.resolved ? row.text : []))
