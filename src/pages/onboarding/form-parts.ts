@@ -136,7 +136,11 @@ export function authForm({ fields, labels, message, send }: FormOptions) {
     const wrong = fields.find((one) => !one.element.hidden && one.problem());
     for (const one of fields) one.input.ariaInvalid = one === wrong ? "true" : null;
     message.say(wrong?.problem() ?? "");
-    if (wrong) return wrong.input.focus();
+    wrong?.input.focus();
+    // If the password is refused, the next one takes its place. Nobody would see that it was added to the old one.
+    const focused = fields.find(({ input }) => input === document.activeElement)?.input;
+    if (focused?.type === "password") focused.select();
+    if (wrong) return;
 
     isWaiting = true;
     relabel();

@@ -112,10 +112,10 @@ test("every view of the panel is accessible, also with an error", async () => {
 test("the first thing wrong is said until it is typed anew, and gets the cursor, and nothing is sent", async () => {
   const calls = await open();
   await press("Create an account");
-  for (const [typed, sentence, id] of [
-    [[" ", "x", ""], "Enter your name.", "authName"],
-    [["Sam", "x", ""], "Enter a valid email.", "authEmail"],
-    [["Sam", "s@x.y", "1234567"], "Password must be at least 8 characters.", "authPassword"],
+  for (const [typed, sentence, id, corrected] of [
+    [[" ", "x", ""], "Enter your name.", "authName", " y"],
+    [["Sam", "x", ""], "Enter a valid email.", "authEmail", "xy"],
+    [["Sam", "s@x.y", "1234567"], "Password must be at least 8 characters.", "authPassword", "y"],
   ] as const) {
     await submit(...typed);
     await says(sentence);
@@ -125,6 +125,7 @@ test("the first thing wrong is said until it is typed anew, and gets the cursor,
     );
     await person.type("y");
     await says("");
+    assert.equal(one<HTMLInputElement>(`#${id}`).value, corrected);
   }
   assert.deepEqual(calls, []);
 });
