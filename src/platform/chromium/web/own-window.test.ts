@@ -576,6 +576,20 @@ test("a page gets its own window, also right after another page was refused one"
   window.destroy();
 });
 
+test("pages that are opened at the same moment all load, however busy the app is", { skip }, async (t) => {
+  const views = await desktop.webViews();
+  // The browser's news of the pages then comes all at once.
+  const busy = setInterval(() => {
+    for (const end = performance.now() + 100; performance.now() < end; );
+  });
+  t.after(() => clearInterval(busy));
+  const opened = Array.from({ length: 3 }, () => views.open("one", ownerOf()));
+  let loaded = 0;
+  for (const view of opened) void view.load(site.url("/field")).then(() => loaded++);
+  await until(() => loaded === opened.length, "all pages to load");
+  for (const view of opened) view.close();
+});
+
 test("a page that is seen as pictures has the size of its view, though it has a window", {
   skip,
 }, async () => {

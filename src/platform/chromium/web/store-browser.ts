@@ -153,6 +153,7 @@ export async function startStoreBrowser(
   const awaited = new Map<string, { size: Size; take(target: Target): void }>();
   /** The page in the first window, which opens all others: so none of them has the browser's own bars. */
   const opener = Promise.withResolvers<Target>();
+  let openerId = "";
   let lastPage = 0;
   /** The browser's numbers for the windows that pages have opened. */
   const openedWindows = new Set<number>();
@@ -198,7 +199,10 @@ export async function startStoreBrowser(
   control.on("Target.attachedToTarget", async ({ sessionId, targetInfo, waitingForDebugger }) => {
     if (targetInfo.type === "iframe") return;
     const page = { id: targetInfo.targetId, session: tools.session(sessionId) };
-    if (targetInfo.url === openerUrl) return opener.resolve({ ...page, window: null });
+    if (targetInfo.url === openerUrl) {
+      openerId = page.id;
+      return opener.resolve({ ...page, window: null });
+    }
     const windowFor = (size: Size, title?: string) =>
       own
         ? windows!.take(
@@ -208,8 +212,11 @@ export async function startStoreBrowser(
           )
         : null;
     const [url, asked] = own ? ([...awaited][0] ?? []) : [targetInfo.url, awaited.get(targetInfo.url)];
-    const isAwaited = asked && (!own || targetInfo.openerId === (await opener.promise).id);
-    if (isAwaited) return asked.take({ ...page, window: windowFor(asked.size, url) });
+    if (asked && (!own || targetInfo.openerId === openerId)) {
+      // At once, since the next page may be reported before anything that waits here goes on.
+      awaited.delete(url!);
+      return asked.take({ ...page, window: windowFor(asked.size, url) });
+    }
     if (!waitingForDebugger) return;
     // What a page opens has no address yet.
     if (!targetInfo.openerId && /^(https?|file):/.test(targetInfo.url)) foreignLink?.(targetInfo.url);
@@ -247,7 +254,7 @@ export async function startStoreBrowser(
       : // Of the tabs in one window only one would draw.
         control.send("Target.createTarget", { url, newWindow: true, ...WINDOW });
     await isOpened;
-    return promise.finally(() => awaited.delete(url));
+    return promise;
   }
 
   /** Whether the browser is ending. It closes all pages first, and the host's own page among them. */
