@@ -120,6 +120,17 @@ test("a browser that can't start again because its display has gone tells the en
   assert.equal(ends, 1);
 });
 
+test("the app can end although its browser hangs", async (t) => {
+  const host = hostOn(t, [{ program: installed(), profile: scratchFolder(t) }]);
+  await host.start();
+  const [browser] = await host.processIds();
+  process.kill(browser!, "SIGSTOP");
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const closed = host.close();
+  t.mock.timers.tick(10_000);
+  await closed;
+});
+
 /** What a Mac tells a running browser by messages, a second start of the program tells it elsewhere. */
 async function openOnMac(t: TestContext) {
   const { env, close } = await openOwnDisplay();

@@ -454,9 +454,11 @@ export function createBrowserHost(
       closing = true;
       xDisplay.close();
       newWindows?.close();
-      await control()
+      control()
         .send("Browser.close")
         .catch(() => {});
+      // One that hangs would keep the app from ending, and a new start would only find that it runs already.
+      if (!(await settlesWithin(LONGEST_ANSWER_MS, browser.ended))) browser.process.kill("SIGKILL");
       await browser.ended;
     },
     onWindowAhead,
