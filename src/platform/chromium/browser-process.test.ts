@@ -1,7 +1,16 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -81,7 +90,9 @@ test("the browser starts on a profile that was left locked under another host na
   await until(() => !measurements.some(existsSync));
 });
 
-test("the windows that are opened leave no measurements behind", { skip: lacksDisplay() }, async (t) => {
+test("windows open also after the system has tidied its temporary folder, and leave no measurements behind", {
+  skip: lacksDisplay(),
+}, async (t) => {
   const display = await openOwnDisplay();
   const profile = mkdtempSync(join(tmpdir(), "tamsel-windows-"));
   const { tools, ended, openAppWindow } = startBrowser(
@@ -109,7 +120,9 @@ test("the windows that are opened leave no measurements behind", { skip: lacksDi
       return targetInfos.some(({ url }: { url: string }) => url === address);
     }, address);
   await isOpen("data:text/html,0");
+  const socketFolder = dirname(readlinkSync(join(profile, "SingletonSocket")));
   for (const address of ["data:text/html,1", "data:text/html,2"]) {
+    rmSync(join(socketFolder, "SingletonCookie"));
     openAppWindow(address);
     await isOpen(address);
   }

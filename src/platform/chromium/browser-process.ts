@@ -1,9 +1,9 @@
 /** Starts the browser that draws the app's windows and speaks with it over two private pipes. */
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readlinkSync, symlinkSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import type { Socket } from "node:net";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setImmediate, setTimeout } from "node:timers/promises";
 import type { Look } from "../desktop.ts";
@@ -76,6 +76,7 @@ export function startBrowser(options: BrowserOptions, look: Look, firstWindow?: 
   return {
     ...browser,
     openAppWindow(url) {
+      restoreCookie(profile);
       // The second start finds the first by its profile, hands over the address and ends. If the first has just ended it
       // would become a browser that nobody steers, and keep the profile. With pipes that are shut it ends then too.
       const second = spawn(
@@ -152,6 +153,19 @@ export function environmentOf({ profile, xDisplay }: BrowserOptions): NodeJS.Pro
 
 function profileSwitches({ profile, isRoot }: BrowserOptions): string[] {
   return [`--user-data-dir=${profile}`, ...(isRoot ? ["--no-sandbox", "--test-type"] : [])];
+}
+
+/**
+ * The second start trusts the first only if a link beside its socket, in the system's temporary folder, is still there.
+ * Many systems remove what nobody has used there for ten days.
+ */
+function restoreCookie(profile: string): void {
+  try {
+    const folder = dirname(readlinkSync(join(profile, "SingletonSocket")));
+    symlinkSync(readlinkSync(join(profile, "SingletonCookie")), join(folder, "SingletonCookie"));
+  } catch {
+    // It is there. On Windows there is none.
+  }
 }
 
 /**
