@@ -81,6 +81,17 @@ test("a change is on the disk at once, and somebody who types makes no write of 
   assert.deepEqual(onDisk(), { projects, draft: { text: "abc", revision: 3 } });
 });
 
+test("a text that is saved elsewhere goes from the disk at once, or a crash would bring it back half typed", async (t) => {
+  const folder = scratchFolder(t);
+  const { keep } = openCopy(folder);
+  const titleOnDisk = () => (openCopy(folder).givenToPage() as KeptKeys).title?.text;
+  keep({ title: { text: "B", revision: 1 } });
+  await until(() => titleOnDisk() === "B");
+  keep({ title: { text: "Budget", revision: 2 } });
+  keep({ title: { text: null, revision: 3 } });
+  await until(() => titleOnDisk() === null);
+});
+
 test("of the many chats whose draft was sent, only the latest are remembered", async (t) => {
   const { keep, givenToPage } = openCopy(scratchFolder(t));
   keep({ kept: { text: "words", revision: 1 } });

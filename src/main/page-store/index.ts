@@ -57,13 +57,15 @@ export function createPageStoreCopy({ dataDir, clock, desktop, errors }: Host): 
     const removed = [...keys].filter(([, { text }]) => text === null);
     for (const [name] of removed.slice(0, -REMEMBERED_REMOVALS)) keys.delete(name);
     isChanged = true;
-    if (cancelSave) return;
+    // A removed text is saved elsewhere now. What was half typed of it must not come back and be sent again.
+    const hasRemoval = newer.some(([, { text }]) => text === null);
+    if (cancelSave && !hasRemoval) return;
     // The first change is saved at once: the page shows it already, and a killed app must not lose it.
     void save();
     saveIn(PAUSE_MS);
   }
 
-  /** Saves after a while. All changes until then wait for that, also while writes fail. */
+  /** Saves after a while. All changes until then wait for that, also while writes fail, unless a text is removed. */
   function saveIn(ms: number): void {
     cancelSave ??= clock.every(ms, save);
   }
