@@ -52,7 +52,7 @@ test("a change that the copy missed is sent again at the next load", () => {
   const { texts, sent, parts } = load(null, ["kept", 3]);
   const noteWritten = keepKeys(parts);
   noteWritten(KEY, "kept");
-  noteWritten("tamsel_agent_nav_width", "300");
+  noteWritten("tamsel_home_range", "30");
   texts.set(KEY, "changed");
   noteWritten(KEY, "changed");
 
