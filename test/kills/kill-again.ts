@@ -19,7 +19,7 @@ const LONGEST_LIFE_MS = 12_000;
 export const HEARD = "Good morning.";
 
 const WORK = [
-  { shell: "tamsel-plan set One Two Three > /dev/null && echo Planned." },
+  { shell: "tamsel-plan set 'Look around' Begin End > /dev/null && echo Planned." },
   { tool: "Read", input: { file_path: "notes.txt" } },
   {
     shell: `k=job-$(date +%s%N); tamsel-job start --key $k --verify true --command 'sleep 0.2' > /dev/null && echo Started $k.`,

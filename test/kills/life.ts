@@ -87,6 +87,12 @@ const READ_ALL = `(async () => {
   return held;
 })()`;
 
+/** What the main process has on the disk of the page's store. */
+function savedByPage(key: string): unknown {
+  const copy = JSON.parse(readFileSync(join(process.env.ZP_USER_DATA_DIR!, "page-store.json"), "utf8"));
+  return copy.keys[key]?.text;
+}
+
 const say = (word: Word) => writeSync(1, `${JSON.stringify(word)}\n`);
 try {
   await live(Number(process.env.TAMSEL_LIFE));
@@ -181,7 +187,7 @@ async function live(number: number): Promise<void> {
     },
     async schedule() {
       await visitor.use(".rail [data-view=scheduler]");
-      await visitor.use("#schedulerBody [data-action=new]");
+      await visitor.use("#schedulerNew:not([hidden]), #schedulerBody [data-action=new]");
       await visitor.sees(".schedule-sheet textarea:focus");
       const name = unique();
       // The sheet may still have what was being typed when the app was killed.
@@ -189,6 +195,7 @@ async function live(number: number): Promise<void> {
       await visitor.type(name);
       await visitor.use("[data-analytics-id=scheduler_project_menu]");
       await pickItem(visitor, "DefaultFor chats outside a project");
+      await visitor.sees("[data-analytics-id=scheduler_project_menu][aria-expanded=false]");
       await saving(`schedule ${name}`, HERE, async () => {
         await visitor.use("[data-analytics-id=scheduler_sheet_create]:enabled");
         await visitor.reads(".scheduler-name", name);
@@ -211,7 +218,8 @@ async function live(number: number): Promise<void> {
       const width = before + (before < 280 ? STEP_PX : -STEP_PX);
       await saving("sidebar width", String(width), async () => {
         await visitor.press(width > before ? "ArrowRight" : "ArrowLeft");
-        await visitor.sees(`${handle}[aria-valuenow="${width}"]`);
+        // The window shows the width at once, and nothing in it tells that it is saved.
+        await until(() => savedByPage("tamsel_agent_nav_width") === String(width), "the saved width");
       });
     },
     async meeting() {
@@ -231,7 +239,8 @@ async function live(number: number): Promise<void> {
       const [title, notes] = [unique(), unique()];
       await saving(`heard in meeting ${id}`, HEARD, async () => {
         await visitor.use("[data-value=transcript]");
-        await visitor.reads(".meeting-turn", HEARD);
+        // A line that is still being spoken is shown too, and isn't kept yet.
+        await visitor.reads(".meeting-turns:not(.meeting-live)", HEARD);
       });
       await typing(`title of meeting ${id}`, title, async () => {
         await page.run(`document.querySelector(".meeting-title").focus()`);
