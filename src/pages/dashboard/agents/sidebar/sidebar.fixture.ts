@@ -53,6 +53,9 @@ export function linesOf(listId: "agentSpacesList" | "agentNavList"): string[] {
 
 /** The lines of the Projects list, once no fold moves any more. */
 export async function restingLines(): Promise<string[]> {
+  // A fold shows none of its lines before the clock has moved, which can be after the first frame.
+  await frame();
+  await frame();
   await until(() => !find('#agentSpacesList .agent-nav-line[style*="opacity"]'));
   return linesOf("agentSpacesList");
 }
