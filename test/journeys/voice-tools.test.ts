@@ -98,7 +98,8 @@ test("Wren's every tool works the running app, and a chat is deleted only after 
     let answer = await wrenCalls(name, args);
     if (answer.needsConfirm) {
       wrenSays(textOf(answer.say));
-      await userSays("Yes");
+      // Longer than the plain yes that would open a chat whose news has just come.
+      await userSays("Yes, please do");
       answer = await wrenCalls(name, args);
     }
     const told = `${name} ${JSON.stringify(args)}: ${JSON.stringify(answer)}`;

@@ -43,7 +43,6 @@ test("talking with Wren", { skip: process.platform !== "linux" }, async (t) => {
     assert.ok("tools" in (tools.session as object));
     const { wrenIsTold, wrenSays } = speakers(talk);
     assert.match(await wrenIsTold("While no talk was on"), /this reminder came due: "Call Sam"/);
-    await talk.next(({ type }) => type === "response.create");
     wrenSays("While you were away, it was time to call Sam.");
     await visitor.reads(SAY, "Listening");
     await until(() => talk.packets() > 20, "the microphone's sound");

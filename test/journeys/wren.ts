@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { type Fields, fieldsOf, parseJson, recordsOf, textOf } from "../../src/common/rules/loose-json.ts";
 import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
 import { type JoinedTalk, startOpenAi } from "../../stand-ins/openai/service.ts";
@@ -60,6 +61,10 @@ export function speakers(talk: JoinedTalk) {
     talk.send("input_audio_buffer.speech_started", { ...item, audio_start_ms: 0 });
     talk.send("input_audio_buffer.speech_stopped", { ...item, audio_end_ms: 900 });
     talk.send("conversation.item.input_audio_transcription.completed", { ...item, transcript });
+    const { response } = await talk.next(isAsked);
+    if (fieldsOf(response).tool_choice !== "none") return;
+    // A chat had finished just before the user spoke. Its news comes first, and Wren can only speak then.
+    wrenSays("A chat has finished.");
     await talk.next(isAsked);
   }
 
@@ -83,14 +88,17 @@ export function speakers(talk: JoinedTalk) {
     const output = outputOf(await talk.next(isOfCall))!;
     assert.equal(output.call_id, call_id, "an output too many");
     await talk.next(isAsked);
+    // Nobody speaks within the same millisecond. An answer to that would not count as given after the call.
+    await sleep(2);
     return fieldsOf(parseJson(textOf(output.output)));
   }
 
-  /** Waits until the app itself tells Wren something with this text. */
+  /** Waits until the app itself tells Wren something with this text, and asks her to say it. */
   async function wrenIsTold(text: string): Promise<string> {
     const told = await talk.next(
       ({ item }) => fieldsOf(item).role === "system" && textOf(item).includes(text),
     );
+    await talk.next(isAsked);
     const [{ text: words } = {}] = recordsOf(fieldsOf(told.item).content);
     return textOf(words);
   }
