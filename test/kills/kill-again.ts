@@ -67,7 +67,9 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
     for (const [name, values] of allowed) {
       const value = name.startsWith("chat ") && holds[name] ? "here" : holds[name] || undefined;
       if (!values.has(value)) lost.push(`${name}: ${[...values].join(" or ")}, but was ${value}`);
-      allowed.set(name, new Set([value]));
+      // What was cut off may still come, such as the plan with the report on its job.
+      const isToCome = value === undefined && values.has(value);
+      if (!isToCome) allowed.set(name, new Set([value]));
     }
   }
 
