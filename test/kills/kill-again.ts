@@ -1,10 +1,10 @@
 /** Kills the whole app at random moments of its use, and compares what the next start holds with what was promised. */
+import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { createInterface } from "node:readline";
-import { BACKEND_PROGRAM } from "../../stand-ins/backend/scenario.ts";
 import type { Computer } from "../app.ts";
 import { seededRandom } from "../random.ts";
 import { until } from "../until.ts";
@@ -106,7 +106,10 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
       if ("holds" in word && !diesEarly) setTimeout(end, killed ? lifeMs : 0);
     }
     await ended;
-    await until(() => processesOf(computer).length === 0, "the end of all that it had started");
+    await until(() => {
+      assert.deepEqual(processesOf(computer), []);
+      return true;
+    }, "the end of all that it had started");
   }
 
   for (let kill = 0; kill < kills; kill++) await live(seed * 1000 + kill, true);
@@ -118,13 +121,27 @@ export async function killAgainAndAgain(computer: Computer, kills: number, seed:
   return { kills, promised, lost, faults: [...aside, ...complaints] };
 }
 
-/** The processes that the app has started and that still run, each with its arguments. */
-function processesOf({ home, stage }: Computer): string[] {
-  const programs = new Set(["claude", BACKEND_PROGRAM].flatMap((name) => stage.pids(name).map(String)));
+/**
+ * The processes that the app has started and that still run, each with its arguments. A stand-in is known by its variables,
+ * and not by the id in its log: the system soon gives that of an ended one to another program.
+ */
+function processesOf({ home }: Computer): string[] {
+  const folder = dirname(home);
   return execFileSync("ps", ["-Ao", "pid=,stat=,args="], { encoding: "utf8", maxBuffer: 1e8 })
     .split("\n")
     .filter((line) => {
       const [pid = "", state = ""] = line.trim().split(/\s+/);
-      return !state.startsWith("Z") && (programs.has(pid) || line.includes(dirname(home)));
+      const isOurs =
+        line.includes(folder) || (line.includes("/stand-ins") && variablesOf(pid).includes(folder));
+      return isOurs && !state.startsWith("Z");
     });
+}
+
+function variablesOf(pid: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/environ`, "utf8");
+  } catch {
+    // It has just ended.
+    return "";
+  }
 }
