@@ -67,6 +67,12 @@ test("a request of the CLI that nobody takes is refused", () => {
   ]);
 });
 
+test("half an emoji, which a cut text may end in, reaches the CLI as a character that it can read", () => {
+  const { cli, peer } = connect();
+  peer.send({ text: "Ship it 🚀".slice(0, -1) });
+  assert.deepEqual(cli.heard, [{ text: "Ship it \ufffd" }]);
+});
+
 test("at the close the last half line is read, then requests fail, then the tap and the holder hear of it, once", async () => {
   const { clock, cli, peer, order } = connect();
   const answer = peer.request({ method: "open" }, 60_000);

@@ -1,5 +1,6 @@
 /** A process that speaks one JSON record a line in both directions, where either side may ask and await an answer. */
 
+import { jsonLine } from "../../../common/rules/json-line.ts";
 import { type Fields, fieldsOf, isFields, parseJson } from "../../../common/rules/loose-json.ts";
 import type { CancelTimer, Clock } from "../../base/clock.ts";
 import { attempt } from "../../base/thrown.ts";
@@ -64,7 +65,7 @@ export class LineProtocol {
 
   /** False when the process can take no more. */
   send(record: Fields): boolean {
-    return this.process.write(`${JSON.stringify(record)}\n`);
+    return this.process.write(jsonLine(record));
   }
 
   /** A limit of 0 is none, for a request that lasts as long as a turn. Running out of time leaves the process be. */
