@@ -85,8 +85,9 @@ test("the official MCP client lists the tool, and gets the browser's words and i
     content: [text("none")],
     isError: true,
   });
-  assert.deepEqual(await call("other", {}), {
-    content: [{ type: "text", text: "Unknown tool other" }],
+  // Half an emoji is left where a page's words were cut. Codex takes no answer that has one.
+  assert.deepEqual(await call("other 🚀".slice(0, -1), {}), {
+    content: [{ type: "text", text: "Unknown tool other \ufffd" }],
     isError: true,
   });
 });

@@ -4,6 +4,7 @@
  */
 import { createInterface } from "node:readline";
 import { setImmediate } from "node:timers/promises";
+import { jsonLine } from "../../../common/rules/json-line.ts";
 import { type Fields, fieldsOf, isFields, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 
 /** The one that we like best comes first. */
@@ -21,8 +22,7 @@ export interface McpTools {
  * answer. Calls run beside each other, and answers go out as they are ready.
  */
 export async function serveMcp(tools: McpTools): Promise<never> {
-  const write = (message: object) =>
-    process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
+  const write = (message: object) => process.stdout.write(jsonLine({ jsonrpc: "2.0", ...message }));
   for await (const line of createInterface({ input: process.stdin, crlfDelay: Number.POSITIVE_INFINITY }))
     if (line.trim())
       void answerTo(tools, line).then((answer) => {
