@@ -139,6 +139,8 @@ test("a pasted text outlives its chat for a project's copy that is opened only l
   cpSync(app.repoPath, copy, { recursive: true });
   given(await app.zp.chatDelete(chat));
   await app.close();
+  // As a Mac's Finder does when the user has looked into the folder.
+  writeFileSync(join(dirname(dirname(paste.path)), ".DS_Store"), "");
 
   const later = openAgents(app.folder, { clock });
   createAttachments(later.host, { ...later.rooms, shell: later.shell }).operations?.(later.registry);

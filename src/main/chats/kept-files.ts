@@ -11,6 +11,7 @@ import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import type { Attachment } from "../../common/contract/records/chat-message.ts";
 import { FILES_FOLDER, keptFilesIn, PASTES_FOLDER } from "../../common/rules/composer/attachment-kinds.ts";
 import type { Clock } from "../base/clock.ts";
+import { entriesIn } from "../base/files/folder-entries.ts";
 import { attempt } from "../base/thrown.ts";
 import { sanitizeId } from "./disk/chat-paths.ts";
 
@@ -31,8 +32,11 @@ export type KeptFiles = ReturnType<typeof createKeptFiles>;
 
 export function createKeptFiles(dataDir: string, clock: Clock) {
   const tops = [PASTES_FOLDER, FILES_FOLDER].map((name) => join(dataDir, name));
+  /** A file manager may have left a file of its own beside them. */
   const folders = () =>
-    tops.filter((top) => existsSync(top)).flatMap((top) => readdirSync(top).map((name) => join(top, name)));
+    tops.flatMap((top) =>
+      entriesIn(top).flatMap((entry) => (entry.isDirectory() ? join(top, entry.name) : [])),
+    );
   /**
    * The names of all marks of former chats. They are read once, since every chat of a list is looked up here.
    * Marks made later count from the next start on.
