@@ -85,11 +85,17 @@ test("the official MCP client lists the tool, and gets the browser's words and i
     content: [text("none")],
     isError: true,
   });
-  // Half an emoji is left where a page's words were cut. Codex takes no answer that has one.
-  assert.deepEqual(await call("other 🚀".slice(0, -1), {}), {
-    content: [{ type: "text", text: "Unknown tool other \ufffd" }],
-    isError: true,
-  });
+  for (const [name, told] of [
+    ["other", "other"],
+    // Half an emoji is left where a page's words were cut. Codex takes no answer that has one.
+    ["other 🚀".slice(0, -1), "other \ufffd"],
+    // Some programs put this between two lines. It doesn't end a request.
+    ["other\u2028line", "other\u2028line"],
+  ] as const)
+    assert.deepEqual(await call(name, {}), {
+      content: [{ type: "text", text: `Unknown tool ${told}` }],
+      isError: true,
+    });
 });
 
 test("garbage on its input leaves the MCP server running", async () => {

@@ -2,10 +2,11 @@
  * An MCP server on standard input and output, for the scripts that agent CLIs start as servers. An agent waits for all
  * its servers before it says a word, and the official library would cost each some 150 ms.
  */
-import { createInterface } from "node:readline";
+import { once } from "node:events";
 import { setImmediate } from "node:timers/promises";
 import { jsonLine } from "../../../common/rules/json-line.ts";
 import { type Fields, fieldsOf, isFields, parseJson, textOf } from "../../../common/rules/loose-json.ts";
+import { eachLine } from "../files/lines.ts";
 
 /** The one that we like best comes first. */
 const PROTOCOL_VERSIONS = ["2025-06-18", "2025-03-26", "2024-11-05"];
@@ -23,11 +24,13 @@ export interface McpTools {
  */
 export async function serveMcp(tools: McpTools): Promise<never> {
   const write = (message: object) => process.stdout.write(jsonLine({ jsonrpc: "2.0", ...message }));
-  for await (const line of createInterface({ input: process.stdin, crlfDelay: Number.POSITIVE_INFINITY }))
+  eachLine(process.stdin, (line) => {
     if (line.trim())
       void answerTo(tools, line).then((answer) => {
         if (answer) write(answer);
       });
+  });
+  await once(process.stdin, "end");
   // Calls that can be answered at once still are.
   await setImmediate();
   process.exit();
