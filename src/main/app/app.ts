@@ -58,6 +58,7 @@ import type { Launch } from "./launch.ts";
 import { setupQuitHandler } from "./lifecycle/quit.ts";
 import { hasWorkToFinish, isRecording } from "./lifecycle/quit-guard.ts";
 import { runStartup } from "./lifecycle/startup.ts";
+import { followTimeZone } from "./lifecycle/time-zone.ts";
 import { tellOfLockedSecrets } from "./locked-secrets.ts";
 import { createDesktopOperations } from "./operations/index.ts";
 import { createPermissions } from "./permissions/index.ts";
@@ -75,6 +76,7 @@ export type App = Awaited<ReturnType<typeof startApp>>;
 
 /** The browser takes longest, so everything that needs no window is done while it starts. */
 export async function startApp(launched: Launch, clock: Clock = systemClock) {
+  followTimeZone(clock);
   // The host: what every domain stands on.
   const registry = createPageRegistry({ log: launched.log });
   const services = createServices(launched, { clock, registry });
