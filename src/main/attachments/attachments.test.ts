@@ -238,11 +238,15 @@ test("a chat's picture is drawn, unless that would sign the user in on another c
   );
   const path = join(folder, "a.png");
   writeFileSync(path, png(1));
+  // Dragged from a web page, it has no path of its own.
+  const dragged = await request("zpAgent.saveDroppedFile", { name: "図.png", bytes: png(1) });
+  const { path: saved } = given(dragged as { ok: true; path: string });
   keepToSharesOf(() => []);
   t.after(() => keepToSharesOf(null));
-  const answers = [path, `/${path}`].map((path) => request("zpAgent.pictureAddress", { path }));
+  const answers = [path, saved, `/${path}`].map((path) => request("zpAgent.pictureAddress", { path }));
   assert.deepEqual(await Promise.all(answers), [
     { ok: true, url: path },
+    { ok: true, url: saved },
     { ok: false, error: "That is not a picture." },
   ]);
 });

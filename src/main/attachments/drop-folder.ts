@@ -16,7 +16,8 @@ export function plainName(name: string): string {
     .replaceAll(/[^\w.-]/g, "-")
     .slice(-60)
     .replace(/^-+/, "");
-  return plain || "drop.png";
+  // Of a name in another script only the ending may be left, which would be a hidden file of no kind.
+  return plain.startsWith(".") && !name.startsWith(".") ? `drop${plain}` : plain || "drop.png";
 }
 
 /**
