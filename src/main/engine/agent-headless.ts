@@ -72,8 +72,11 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     return { ok: false, outcome: "stopped", sessionId, exitCode };
   }
 
-  /** Starts the chat's process, so that its next turn need not wait for that. */
-  async prewarm(): Promise<StartAhead> {
+  /**
+   * Starts the chat's process, so that its next turn need not wait for that. `isBusy` tells whether a turn has begun
+   * meanwhile, perhaps with another agent. It is asked when all waits are over.
+   */
+  async prewarm(isBusy = () => this.#busy): Promise<StartAhead> {
     const setup = this.#setupFor("");
     if (!setup) return { ok: false, skipped: "unknown-model" };
     const kept = this.#keptWay(setup);
@@ -84,7 +87,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     await setup.learnFacts();
     const owner = { sessionId: this.sessionId, chatId: this.#settings.keptFor };
     // A second process would not hear what the one at work adds to their session.
-    if (this.#busy || kept.pool.isHeld(owner)) return { ok: false, skipped: "busy" };
+    if (isBusy() || kept.pool.isHeld(owner)) return { ok: false, skipped: "busy" };
     try {
       return kept.runner.startAhead(setup, kept.pool, owner);
     } catch {

@@ -53,6 +53,29 @@ test("a new chat is answered, named, and goes on in its thread after a restart",
   assert.deepEqual([...app.faults, ...restarted.faults], []);
 });
 
+test("a message that is sent while the chat's agent still gets ready is known to the agent that gets the next", async (t) => {
+  const { app, stage, env } = onStage(t, {});
+  const chat = await app.newChat();
+  await app.zp.chatSend({ ...chat, text: "One" });
+  await app.close();
+
+  const restarted = openAgents(app.folder, { env });
+  const update = Promise.withResolvers<void>();
+  const asked = t.mock.method(restarted.shell, "updateOf", () => update.promise).mock;
+  await restarted.zp.chatPrewarm(chat);
+  await until(() => asked.callCount() === 1);
+  const sending = restarted.zp.chatSend({ ...chat, text: "Two" });
+  await until(() => asked.callCount() === 2);
+  update.resolve();
+  await sending;
+  await restarted.zp.chatSend({ ...chat, text: "Three" });
+  await restarted.close();
+  assert.deepEqual(
+    stage.calls("claude").map(({ input }) => input.filter((line) => line.includes('"user"')).length),
+    [1, 2],
+  );
+});
+
 test("a login that is removed while its agent works leaves no sign-in behind", async (t) => {
   const signsInAgain = 'mkdir -p "$CLAUDE_CONFIG_DIR" && touch "$CLAUDE_CONFIG_DIR/.credentials.json"';
   const { app, stage } = onStage(t, {

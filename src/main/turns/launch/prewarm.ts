@@ -59,7 +59,7 @@ export function prewarmChat(
     });
     const meanwhile = notNow(services, chatId);
     if (meanwhile) return logSkipped(meanwhile);
-    const outcome = await services.engine.createAgent(options).prewarm();
+    const outcome = await services.engine.createAgent(options).prewarm(() => notNow(services, chatId) !== "");
     if (outcome.ok) log(`[agent-prewarm] ${"started" in outcome ? "started" : "reused"} chat=${chatId}`);
     else logSkipped(outcome.skipped);
   }
