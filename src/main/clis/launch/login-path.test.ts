@@ -15,7 +15,7 @@ function withShell(t: TestContext, body: string) {
   const linesOf = (file: string) =>
     existsSync(join(home, file)) ? readFileSync(join(home, file), "utf8").split("\n").filter(Boolean) : [];
   script(".local/bin/claude", "true");
-  return { home, clock, rewrite, linesOf, shell: openShell({ SHELL: rewrite(body) }, clock) };
+  return { home, script, clock, rewrite, linesOf, shell: openShell({ SHELL: rewrite(body) }, clock) };
 }
 
 const firstOf = (pathValue: string) => pathValue.split(":")[0];
@@ -95,6 +95,28 @@ test("the shell is asked once; a fresh read replaces the answer only when it get
   assert.equal(firstOf(await shell.warmLoginPath({ fresh: true })), "/two");
   rewrite("exit 1");
   assert.equal(firstOf(await shell.warmLoginPath({ fresh: true })), "/two");
+});
+
+test("a shell's own name for itself, and its own links to the same places, are no change", async (t) => {
+  const ownLink =
+    'ln -s "$HOME/.local" "$HOME/$$"; echo "PATH=$HOME/$$/bin"; echo "FNM_MULTISHELL_PATH=$HOME/$$"; echo ATUIN_SESSION=$$';
+  const { shell, rewrite } = withShell(t, ownLink);
+  await shell.warmLoginPath();
+  const before = shell.runEnv();
+  await shell.warmLoginPath({ fresh: true });
+  assert.deepEqual(shell.runEnv(), before);
+
+  rewrite(`${ownLink}; echo KEY=new`);
+  await shell.warmLoginPath({ fresh: true });
+  assert.equal(shell.runEnv().KEY, "new");
+});
+
+test("an agent is found after its installation, also where the shell says the same as before", async (t) => {
+  const { shell, script } = withShell(t, "echo PATH=/one");
+  await shell.warmLoginPath();
+  const grok = script(".grok/bin/grok", "true");
+  await shell.warmLoginPath({ fresh: true });
+  assert.equal(shell.resolveExecutable("grok"), grok);
 });
 
 test("a reset lets the shell that is being asked tidy up, waits for its end, and asks no other", async (t) => {

@@ -1,4 +1,6 @@
+import { delimiter } from "node:path";
 import { type Clock, within } from "../../base/clock.ts";
+import { realPathIfMade } from "../../base/files/links.ts";
 import type { LaunchRules } from "./launch-rules.ts";
 import type { Variables } from "./session-markers.ts";
 
@@ -36,7 +38,7 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
   let stop = new AbortController();
 
   function loginPath(): string {
-    known ??= answered || rules.withAgentDirs(appPath);
+    known ??= rules.withAgentDirs(answered || appPath);
     return known;
   }
 
@@ -44,7 +46,7 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
     const { signal } = stop;
     asking = rules.readLogin(signal).then((found) => {
       if (signal.aborted) return;
-      if (found) {
+      if (found && !(answered && isSameSetup(variables, found.variables))) {
         // Some login shells set the PATH anew, and would lose what the app was started with.
         answered = rules.mergePath(found.path, appPath);
         variables = found.variables ?? env;
@@ -94,4 +96,20 @@ export function createLoginPath(rules: LaunchRules, env: Variables, clock: Clock
       return asking;
     },
   };
+}
+
+/**
+ * fnm gives each shell links of its own to the same programs. That is no change: an agent's process is kept only for the
+ * variables that it was started with.
+ */
+function isSameSetup(inUse: Variables, found: Variables = {}): boolean {
+  const names = Object.keys({ ...found, ...inUse });
+  // Equal values aren't looked up, as a disk may be slow to answer.
+  return names.every(
+    (name) => found[name] === inUse[name] || placesIn(found[name]) === placesIn(inUse[name]),
+  );
+}
+
+function placesIn(value = ""): string {
+  return value.startsWith("/") ? value.split(delimiter).map(realPathIfMade).join(delimiter) : value;
 }

@@ -17,7 +17,7 @@ const SESSION_MARKERS = new Set([
  * Variables in which a terminal, a shell, npm or git tells its children where they work. An agent would take
  * that place for its own. Some users also set git's in their start-up files, for a repository of settings:
  * every agent would then commit there. And on a Mac, each shell would take up the session of the window that
- * the app was started in.
+ * the app was started in. The last ones are what prompts and histories call a shell.
  */
 const PLACE_NOTES = new Set([
   "_",
@@ -36,6 +36,10 @@ const PLACE_NOTES = new Set([
   "GIT_ALTERNATE_OBJECT_DIRECTORIES",
   "GIT_NAMESPACE",
   "GIT_PREFIX",
+  "STARSHIP_SESSION_KEY",
+  "POSH_SESSION_ID",
+  "ATUIN_SESSION",
+  "MCFLY_SESSION_ID",
 ]);
 
 /** The account service's address and key, and the port that drives the app's pages, also under the earlier prefix. */
