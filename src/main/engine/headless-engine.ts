@@ -53,7 +53,7 @@ export type HeadlessEngine = ReturnType<typeof createHeadlessEngine>;
 export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const { shell, models, clock, reportError, ownership, engines = CLI_ENGINES } = options;
   const processes = options.processes ?? systemProcesses(shell);
-  const alive = new Set<CliProcess>();
+  const alive = new Map<CliProcess, AgentCli>();
   const heldFolders = new Set<string>();
   let ownPrograms = "";
   const userStops = createUserStops(clock);
@@ -95,7 +95,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       const child = processes.spawn(launch, cwd);
       const started = new CliProcess(child, { clock, cwd, signal: processes.signal });
       ownership?.ownChildProcess(child, cli);
-      alive.add(started);
+      alive.set(started, cli);
       void started.closed.then(() => alive.delete(started));
       return started;
     },
@@ -106,8 +106,8 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
    * afterwards.
    */
   async function endProcesses(): Promise<void> {
-    for (const cli of alive) cli.kill();
-    await Promise.all([...alive].map((cli) => cli.closed));
+    for (const cli of alive.keys()) cli.kill();
+    await Promise.all([...alive.keys()].map((cli) => cli.closed));
   }
 
   return {
@@ -162,6 +162,15 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
      */
     endIdle(): void {
       for (const pool of poolsOf(AGENT_CLIS)) pool.endIdle();
+    },
+
+    /**
+     * To be called when one of the CLI's logins has been signed in or out. Several CLIs read their login only when they
+     * start, so none of its processes serves another message.
+     */
+    renewLogins(cli: AgentCli): void {
+      for (const [process, its] of alive) if (its === cli) process.hasOldLogin = true;
+      pools[cli]?.endIdle();
     },
 
     endProcesses,

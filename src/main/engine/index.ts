@@ -33,7 +33,9 @@ export type { ImageBlock, JoinRequest } from "./turn/turn.ts";
 
 type ContextQuestion = Parameters<typeof readClaudeContextReport>[1];
 
-export interface Engine extends Domain, Omit<HeadlessEngine, "setMemoryPressure" | "endIdle" | "closeAll"> {
+export interface Engine
+  extends Domain,
+    Omit<HeadlessEngine, "setMemoryPressure" | "endIdle" | "renewLogins" | "closeAll"> {
   /** Hand it every agent CLI that you start outside of the engine, with `ownChildProcess`. */
   readonly ownership: Ownership;
   memoryPressure(): MemoryPressure;
@@ -42,14 +44,14 @@ export interface Engine extends Domain, Omit<HeadlessEngine, "setMemoryPressure"
 }
 
 export interface EngineNeeds {
-  clis: Pick<Clis, "shell" | "models">;
+  clis: Pick<Clis, "shell" | "models" | "profiles">;
 }
 
 export function createEngine(host: Host, { clis }: EngineNeeds): Engine {
   const { dataDir, clock } = host;
   const { shell, models } = clis;
   const ownership = createOwnershipStore(join(dataDir, "agent-notification-sessions.json"), clock);
-  const { setMemoryPressure, endIdle, closeAll, ...headless } = createHeadlessEngine({
+  const { setMemoryPressure, endIdle, renewLogins, closeAll, ...headless } = createHeadlessEngine({
     ownership,
     shell,
     models,
@@ -59,6 +61,7 @@ export function createEngine(host: Host, { clis }: EngineNeeds): Engine {
     museUsageFile: join(dataDir, "agent-muse-usage.json"),
     toolRecords: productTools,
   });
+  clis.profiles.on("account", renewLogins);
   const pressure = createMemoryPressureMonitor({ os: shell.os, clock, onLevel: setMemoryPressure });
 
   return {

@@ -95,6 +95,21 @@ test("a login that is removed while its agent works leaves no sign-in behind", a
   assert.equal(existsSync(profile.dir), false);
 });
 
+test("a process that has the login from before a sign-out serves no further message", async (t) => {
+  const { app, stage } = onStage(t, { turns: [[], [{ run: "npm test" }, { until: "signed out" }]] });
+  const chat = await app.newChat();
+  const signOut = async () => given(await app.zp.authLogout({ cli: "claude", profileId: "" }));
+  given(await app.zp.chatSend({ ...chat, text: "One" }));
+  await signOut();
+  const sending = app.zp.chatSend({ ...chat, text: "Two" });
+  await until(async () => rowsOf(await app.open(chat)).includes("tool: npm test"));
+  await signOut();
+  stage.release("signed out");
+  given(await sending);
+  given(await app.zp.chatSend({ ...chat, text: "Three" }));
+  assert.equal(stage.calls("claude").length, 3);
+});
+
 test("an approval is answered once, a message joins, and Stop ends the turn", async (t) => {
   const { app } = onStage(t, { turns: [[{ run: "rm -r dist" }, { say: "Removed." }, { hang: true }]] });
   app.switches.agentApprovalPicker = true;

@@ -3,6 +3,7 @@
  * a folder, and a run is put on it by that variable. No credential passes through here: the CLI writes its own.
  */
 import { randomInt } from "node:crypto";
+import { EventEmitter } from "node:events";
 import { existsSync, mkdirSync } from "node:fs";
 import { join, resolve, sep } from "node:path";
 import type { Answer, Refusal } from "../../../common/contract/answers.ts";
@@ -51,8 +52,11 @@ export const RATE_LIMIT_COOLDOWN_MS = 3_600_000;
 export const LOGIN_GONE: Refusal = { ok: false, error: "That login is gone." };
 export const UNKNOWN_AGENT: Refusal = { ok: false, error: "Unknown agent." };
 
-/** A CLI's id may come from a page or a file, so every operation takes any text for it. */
-export class ProfileStore {
+/**
+ * A CLI's id may come from a page or a file, so every operation takes any text for it. `account` tells that one of the CLI's
+ * logins has been signed in or out.
+ */
+export class ProfileStore extends EventEmitter<{ account: [AgentCli] }> {
   readonly #parts: ProfileStoreParts;
   readonly #file: StoreFile;
   /** Kept for the entries of CLIs that only another version knows. */
@@ -62,6 +66,7 @@ export class ProfileStore {
   readonly #signedOut = new WeakSet<AgentProfile>();
 
   constructor(parts: ProfileStoreParts) {
+    super();
     const { dir, report } = parts;
     this.#parts = parts;
     this.#file = openStoreFile({ file: dir && join(dir, "agent-profiles.json"), field: "clis", report });

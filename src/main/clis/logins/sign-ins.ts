@@ -49,6 +49,7 @@ export function createSignIns({ shell, profiles, clock, analytics, tell }: SignI
       function onSignedIn(account: string): void {
         profiles.noteSignedIn(cli, id, true);
         if (account) profiles.setAccount(cli, id, account);
+        profiles.emit("account", cli);
         analytics.track("agent_account_added", { cli, profile_count: profiles.list(cli).length });
       }
 
@@ -80,7 +81,10 @@ export function createSignIns({ shell, profiles, clock, analytics, tell }: SignI
     async signOut(request: LoginAddress) {
       await shell.warmLoginPath();
       const login = find(request);
-      return login.ok ? logout(shell, login.cli, login.env) : login;
+      if (!login.ok) return login;
+      const answer = await logout(shell, login.cli, login.env);
+      profiles.emit("account", login.cli);
+      return answer;
     },
 
     async providers(request: Partial<LoginAddress>): Promise<Answer<{ providers: SignInProvider[] }>> {

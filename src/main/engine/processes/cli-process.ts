@@ -34,6 +34,8 @@ export class CliProcess {
   /** What went wrong in writing to it. */
   inputFailure = "";
   dead = false;
+  /** One of its CLI's logins has been signed in or out since it started, and it may still have the one from before. */
+  hasOldLogin = false;
   readonly closed: Promise<void>;
 
   readonly #child: ChildProcess;

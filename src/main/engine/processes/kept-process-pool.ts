@@ -56,7 +56,7 @@ export class KeptProcessPool {
    */
   take(signature: string, owner: Owner): KeptProcess | undefined {
     const owned = this.#ownedBy(owner);
-    const taken = owned.find(isHeld) ?? owned.find((entry) => entry.signature === signature);
+    const taken = owned.find(isHeld) ?? owned.find((entry) => entry.fits(signature));
     for (const entry of owned) if (entry !== taken) this.drop(entry);
     return taken && this.#forget(taken);
   }
@@ -69,7 +69,7 @@ export class KeptProcessPool {
   }
 
   has(signature: string, owner: Owner): boolean {
-    return this.#ownedBy(owner).some((entry) => entry.signature === signature);
+    return this.#ownedBy(owner).some((entry) => entry.fits(signature));
   }
 
   /** Background agents work in the chat's process, or it has begun a turn by itself. */

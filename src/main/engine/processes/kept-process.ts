@@ -24,6 +24,11 @@ export class KeptProcess extends LineProtocol {
   watch?: AgentWatch;
   /** A turn that the CLI began by itself while it was parked, for the turn that takes the process next. */
   pendingLines: Fields[] = [];
+
+  /** Whether a turn with this signature would start just such a process now. */
+  fits(signature: string): boolean {
+    return this.signature === signature && !this.process.hasOldLogin;
+  }
 }
 
 /** Follows the background agents in one process beyond their turn. The engine only consults it. */

@@ -36,7 +36,7 @@ export function ownerOf(turn: Turn): Owner {
 /** The chat's parked process. The user is told when background agents hold it under earlier settings. */
 export function takeForTurn(turn: Turn, pool: KeptProcessPool, signature: string): KeptProcess | undefined {
   const parked = pool.take(signature, ownerOf(turn));
-  if (parked && parked.signature !== signature) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
+  if (parked && !parked.fits(signature)) turn.emit({ kind: "note", text: HELD_SETTINGS_NOTE });
   return parked;
 }
 
