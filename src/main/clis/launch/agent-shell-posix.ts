@@ -1,4 +1,5 @@
 /** macOS and Linux: the user's own shell is asked once which variables it gives to a program. */
+import { existsSync } from "node:fs";
 import type { Clock } from "../../base/clock.ts";
 import { KILL_GRACE_MS } from "../../base/programs/process-group.ts";
 import { runProgram } from "../../base/programs/run-program.ts";
@@ -38,17 +39,31 @@ export function posixRules({ env, home, clock }: PosixComputer): LaunchRules {
   const shell = () => resolveExecutable(env.SHELL || "/bin/zsh", env.PATH ?? "") || PLAIN_SHELL;
 
   const managers = createVersionManagers(home, clock);
+  /** The ssh-agent that start-up files have started. If they know of it, they don't start another, which would stay. */
+  let sshAgent: Variables = {};
 
   async function askShell(signal: AbortSignal): Promise<LoginSetup | null> {
+    const known = existsSync(sshAgent.SSH_AUTH_SOCK ?? "") ? sshAgent : {};
     for (const flags of ATTEMPTS) {
       // Asked in the home folder. In another one, the start-up files might choose that folder's versions.
       const { stdout } = await runProgram(
-        { command: shell(), args: [...flags, "-c", TELL_VARIABLES], env: { ...env, HOME: home }, cwd: home },
+        {
+          command: shell(),
+          args: [...flags, "-c", TELL_VARIABLES],
+          env: { ...env, ...known, HOME: home },
+          cwd: home,
+        },
         // With time to end: start-up files such as pyenv's hold a lock, for which later terminals would wait.
         { timeoutMs: ATTEMPT_LIMIT_MS, clock, signal, graceMs: KILL_GRACE_MS },
       );
       const variables = withoutPlaceNotes(variablesIn(stdout));
-      if (variables.PATH) return { path: withAgentDirs(variables.PATH, home), variables };
+      if (variables.PATH) {
+        // One that they only name, such as a password manager's, has no process id. The user may take it out again.
+        const { SSH_AUTH_SOCK = "", SSH_AGENT_PID = "" } = variables;
+        const isStarted = SSH_AGENT_PID !== "" && SSH_AGENT_PID !== env.SSH_AGENT_PID;
+        sshAgent = isStarted ? { SSH_AUTH_SOCK, SSH_AGENT_PID } : {};
+        return { path: withAgentDirs(variables.PATH, home), variables };
+      }
       if (signal.aborted) break;
     }
     return null;

@@ -119,6 +119,25 @@ test("an agent is found after its installation, also where the shell says the sa
   assert.equal(shell.resolveExecutable("grok"), grok);
 });
 
+test("start-up files that start an ssh-agent where there is none start one, however often they are read", async (t) => {
+  const { shell, linesOf } = withShell(
+    t,
+    `if [ -z "$SSH_AUTH_SOCK" ]; then export SSH_AGENT_PID=$$ SSH_AUTH_SOCK="$HOME/$$"; touch "$SSH_AUTH_SOCK"; echo $$ >> "$HOME/agents"; fi
+echo PATH=/one; env | grep ^SSH_`,
+  );
+  for (let reads = 0; reads < 3; reads++) await shell.warmLoginPath({ fresh: true });
+  assert.equal(linesOf("agents").length, 1);
+});
+
+test("an ssh-agent that the start-up files no longer name isn't used any more", async (t) => {
+  const { home, shell, rewrite } = withShell(t, 'echo PATH=/one; echo "SSH_AUTH_SOCK=$HOME/asked"');
+  await shell.warmLoginPath();
+  assert.equal(shell.runEnv().SSH_AUTH_SOCK, join(home, "asked"));
+  rewrite("echo PATH=/one; env | grep ^SSH_");
+  await shell.warmLoginPath({ fresh: true });
+  assert.equal(shell.runEnv().SSH_AUTH_SOCK, undefined);
+});
+
 test("a reset lets the shell that is being asked tidy up, waits for its end, and asks no other", async (t) => {
   const { shell, clock, linesOf } = withShell(
     t,
