@@ -1,4 +1,4 @@
-/** macOS and Linux: the user's own shell is asked once which variables it gives to a program. */
+/** macOS and Linux: the user's own shell is asked which variables it gives to a program. */
 import { existsSync } from "node:fs";
 import type { Clock } from "../../base/clock.ts";
 import { KILL_GRACE_MS } from "../../base/programs/process-group.ts";

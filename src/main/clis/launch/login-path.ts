@@ -6,9 +6,8 @@ import type { Variables } from "./session-markers.ts";
 
 /**
  * The user's own PATH and variables. An app that is started from the desktop inherits only the system's folders, and
- * no agent CLI lives there. Asking a shell takes seconds, so it is done once, in the background. No agent is started
- * through that shell: its start-up files would come between, and may set a variable anew, change the folder, or read
- * the message.
+ * no agent CLI lives there. Asking a shell takes seconds, so it is done in the background. No agent is started through
+ * that shell: its start-up files would come between, and may set a variable anew, change the folder, or read the message.
  */
 export interface LoginPath {
   /** Never waits. Until the user's PATH has been read, it is the app's own with the install folders. */
