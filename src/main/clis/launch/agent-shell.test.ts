@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { copyFileSync, existsSync, renameSync, symlinkSync } from "node:fs";
+import { copyFileSync, existsSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
@@ -231,6 +231,20 @@ test("a version manager's stand-in is never started, since the folder would choo
   script("manager/mise", 'echo "$PWD/newer/bin/$2"');
   await shell.warmLoginPath();
   assert.deepEqual(commandOf("claude"), ["newer/bin/claude"]);
+});
+
+test("a version manager is left in peace once an agent has gone with an old Node", async (t) => {
+  const { home, script, link, write, openShell } = installs(t);
+  const versions = [script("versions/claude", "true"), script("versions/node", "true")];
+  script("manager/mise", 'echo "$2" >> "$HOME/asked"; echo "$HOME/versions/$2"');
+  for (const name of ["claude", "node"]) link(`shims/${name}`, "../manager/mise");
+  write(".profile", 'PATH="$HOME/shims:$PATH"');
+  const shell = openShell();
+  await shell.warmLoginPath();
+  for (const gone of [versions[0]!, join(home, "shims/claude")]) rmSync(gone);
+  for (let starts = 0; starts < 3; starts++) await shell.warmLoginPath();
+  const asked = readFileSync(join(home, "asked"), "utf8").trim().split("\n");
+  assert.deepEqual(asked.toSorted(), ["claude", "node", "node"]);
 });
 
 test("no agent is refused because the shell is slow, a manager fails once, or the user's own wrapper looks like one", async (t) => {

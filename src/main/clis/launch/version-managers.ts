@@ -70,9 +70,10 @@ export function createVersionManagers(home: string, clock: Clock): VersionManage
           const program =
             (await programBehind(place, env, signal)) || (await programBehind(place, env, signal));
           if (program) meant.set(place, program);
-          else if (!isProgram(meant.get(place) ?? "")) meant.delete(place);
         }),
       );
+      // Also those whose place on the PATH is gone. Otherwise the managers would be asked again and again.
+      for (const [place, program] of meant) if (!isProgram(program)) meant.delete(place);
     },
 
     get isOutdated() {
