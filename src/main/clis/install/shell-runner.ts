@@ -3,9 +3,9 @@
 import { type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
 import type { Clock } from "../../base/clock.ts";
 import { temporaryIn } from "../../base/files/scratch.ts";
-import { killWhenAppDies } from "../../base/programs/orphan-guard.ts";
+import { runGuarded } from "../../base/programs/orphan-guard.ts";
 import { runLasting } from "../../base/programs/run-lasting.ts";
-import { failedRun, type Program, type RunResult, runProgram } from "../../base/programs/run-program.ts";
+import { failedRun, type Program, type RunResult } from "../../base/programs/run-program.ts";
 import { messageOf } from "../../base/thrown.ts";
 import {
   type AgentShell,
@@ -38,7 +38,7 @@ const VERSION_TIMEOUT_MS = 15_000;
 
 export function createShellRunner(shell: AgentShell, clock: Clock, closing?: AbortSignal): ShellRunner {
   const runShell: ShellRunner["runShell"] = (argv, timeoutMs) =>
-    run(argv, (program) => runProgram(program, { timeoutMs, signal: closing, onStart: killWhenAppDies }));
+    run(argv, (program) => runGuarded(program, { timeoutMs, signal: closing }));
 
   async function run(
     [name, ...args]: Words,
