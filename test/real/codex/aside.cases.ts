@@ -51,7 +51,7 @@ const stricterTurn =
     assert.match(conversationOf(pc.model.received("Now less")[0]), /running with session ID/);
     pc.write("go", "");
     await until(() => pc.rows().includes('user: Background agent "Stand by" finished'));
-    await until(() => !pc.app().turns.isWorking(pc.chat.chatId));
+    await until(() => !pc.app().turns.isAnswering(pc.chat.chatId));
     assert.deepEqual(
       ["helped", "typed"].map((name) => existsSync(`${outside}-${name}`)),
       [false, false],

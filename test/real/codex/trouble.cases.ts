@@ -38,6 +38,24 @@ export const CASES: Record<string, RealCase> = {
     await endsCommand(pc, () => pc.restart());
   },
 
+  async "a command that a turn has left running is listed, and its end is told"(open) {
+    const cmd = "until [ -e over ]; do sleep 0.1; done";
+    const leave = { tool: "exec_command", input: { cmd, yield_time_ms: 500 } };
+    const pc = await open({
+      script: { Serve: [[leave], [{ say: "It runs." }]], "Background command": [[{ say: "It is done." }]] },
+    });
+    given(await pc.send("Serve"));
+    assert.deepEqual(
+      pc
+        .helpers()
+        .list()
+        .map(({ name, running }) => [name, running]),
+      [[cmd, true]],
+    );
+    pc.write("over", "");
+    await until(() => pc.rows().includes("text: It is done."));
+  },
+
   async "Stop ends the command of a helper too"(open) {
     const pc = await open({
       script: { ...LONG, Delegate: [[{ helper: "Work for long" }], [{ say: "Waiting.", until: "never" }]] },

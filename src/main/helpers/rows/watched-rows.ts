@@ -19,7 +19,7 @@ export class WatchedRows {
   /** Writes the rows that differ. It is called after each change. */
   sync({ helpers }: HelperTable, { rows, redact }: Pick<Turn, "rows" | "redact">): void {
     for (const id of this.#rows.keys()) if (!helpers.has(id)) this.#rows.delete(id);
-    for (const helper of helpers.values()) this.#syncRow(helper, rows, redact);
+    for (const helper of helpers.values()) if (helper.kind === "agent") this.#syncRow(helper, rows, redact);
   }
 
   #syncRow(helper: WatchedHelper, rows: Turn["rows"], redact: Turn["redact"]): void {

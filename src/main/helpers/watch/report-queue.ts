@@ -126,11 +126,11 @@ export function reportNote(items: readonly Pick<ReportItem, "name" | "status" | 
 
 function reportPrompt(items: readonly ReportItem[]): string {
   if (items.length === 0) return "";
-  const parts = items.map(({ name, status, rests, answer }) => {
+  const parts = items.map(({ name, kind, status, rests, answer }) => {
     const said = answer.trim();
     const quoted = said.length > ANSWER_CHARS ? `${said.slice(0, ANSWER_CHARS)}\n[cut]` : said;
     const ending = rests ? "reported back" : status === "completed" ? "finished" : status;
-    return `Background agent "${name}" ${ending}. ${said ? `Its final message:\n${quoted}` : "It left no final message."}`;
+    return `Background ${kind === "shell" ? "command" : kind} "${name}" ${ending}. ${said ? `Its final message:\n${quoted}` : "It left no final message."}`;
   });
   return [
     `Tamsel note: ${parts.join("\n\n")}`,

@@ -257,6 +257,49 @@ test("Codex: one that the user stopped is no news, and one that was cut short is
   }
 });
 
+test("Codex: a command that outlives its turn holds the process, and its end is news unless somebody has brought it about", async () => {
+  const on = (method: string, more: Fields) => ({ method, params: { threadId: "main", ...more } });
+  const command = (step: string, exitCode?: number) =>
+    on(`item/${step}`, {
+      item: {
+        type: "commandExecution",
+        id: "c1",
+        processId: "7",
+        command: "/bin/bash -lc 'npm run dev'",
+        exitCode,
+        aggregatedOutput: "Port 3000 is taken.",
+      },
+    });
+  const turn = (step: string, status = "completed") => on(`turn/${step}`, { turn: { status } });
+  for (const [records, left] of [
+    [[command("completed", 0)], ["npm run dev completed app"]],
+    [[command("completed", 1)], ["npm run dev failed app"]],
+    [[command("completed", 143)], []],
+    // Codex has ended it, as after Stop.
+    [[command("completed", -1)], []],
+    // The agent has awaited it.
+    [[turn("started"), command("completed", 0), turn("completed")], []],
+  ] as const) {
+    const { print, reports, watch, work, table } = watching("codex");
+    print(turn("started"), command("started"));
+    assert.equal(watch.busy(), false);
+    print(turn("completed"));
+    assert.equal(watch.busy(), true);
+    print(...records);
+    assert.deepEqual([watch.busy(), reports(), work.all.length], [false, left, left.length]);
+    assert.ok(table.reports.all.every(({ answer }) => answer === "Port 3000 is taken."));
+  }
+
+  const { print, reports, watch, asked } = watching("codex");
+  print(turn("started"), command("started"), turn("completed"));
+  await watch.stop("c1");
+  print(command("completed", 1));
+  assert.deepEqual(
+    [asked, reports()],
+    [[{ method: "thread/backgroundTerminals/terminate", params: { threadId: "main", processId: "7" } }], []],
+  );
+});
+
 test("Grok: its own report is awaited only where it says that it will wake", () => {
   const { print, reports, watch } = watching("grok");
   const tell = (sessionUpdate: string, subagent_id: string, more: Fields = {}) => ({

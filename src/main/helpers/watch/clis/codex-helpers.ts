@@ -11,6 +11,10 @@ import { type Follow, refused, STOP_TIMEOUT_MS } from "../follower.ts";
 import type { HelperEnding } from "../watched-helper.ts";
 
 const ASKED_TO_CHARS = 2000;
+/** Of what a command has printed. Why it failed stands at the end. */
+const OUTPUT_CHARS = 2000;
+/** A shell answers with a higher code when a signal has ended its command. */
+const LARGEST_OWN_CODE = 128;
 const CHANGE_OF_FOLDER = /^cd (?:"[^"]*"|'[^']*'|\S+) && /;
 
 export const followCodex: Follow = ({ table }) => {
@@ -25,6 +29,10 @@ export const followCodex: Follow = ({ table }) => {
   const parents = new Map<string, string>();
   /** Helpers that ended before a reply of their parent was over. Its next request, if any, tells of them. */
   const toldNext = new Set<string>();
+  /** The main agent's commands that run, by their ids. */
+  const commands = new Map<string, Fields>();
+  /** The threads in which a turn runs, other than those of helpers. */
+  const inTurn = new Set<string>();
 
   function end(threadId: string, status: HelperEnding): void {
     const answer = table.helpers.get(threadId)?.answer;
@@ -73,6 +81,33 @@ export const followCodex: Follow = ({ table }) => {
     else if (/interrupt|cancel|stop/i.test(textOf(kind))) end(threadId, "stopped");
   }
 
+  /** Follows the commands that a turn leaves running. They end with the process, so it must be held for them. */
+  function readMain(threadId: string, method: unknown, turn: Fields, item: Fields): void {
+    if (method === "turn/started") inTurn.add(threadId);
+    if (method === "turn/completed") {
+      inTurn.delete(threadId);
+      // After an interrupt, the app has Codex end the thread's commands.
+      if (turn.status === "interrupted") commands.clear();
+      for (const [id, { command }] of commands)
+        if (!table.isRunning(id)) table.start(id, { kind: "shell", name: plainLine(command) });
+    }
+    if (item.type === "commandExecution" && method === "item/started")
+      commands.set(textOf(item.id), { ...item, threadId });
+  }
+
+  function endCommand(threadId: string, { id: given, exitCode, aggregatedOutput }: Fields): void {
+    const id = textOf(given);
+    commands.delete(id);
+    const code = numberOf(exitCode);
+    // The code is negative when Codex has ended the command, as it does after Stop.
+    const isStopped = stoppedByUser.delete(id) || code < 0 || code > LARGEST_OWN_CODE;
+    const status = isStopped ? "stopped" : exitCode === 0 ? "completed" : "failed";
+    const answer = textOf(aggregatedOutput).slice(-OUTPUT_CHARS);
+    // Codex tells its agent nothing. One that is at work has waited for the end, or brought it about.
+    if (table.isRunning(id))
+      table.end(id, status, { answer, reporter: inTurn.has(threadId) ? "none" : "app" });
+  }
+
   function readOwn(threadId: string, method: unknown, params: Fields): void {
     const item = fieldsOf(params.item);
     const turn = fieldsOf(params.turn);
@@ -106,20 +141,27 @@ export const followCodex: Follow = ({ table }) => {
       const item = fieldsOf(params.item);
       readParent(threadId, method, item);
       if (table.helpers.has(threadId)) readOwn(threadId, method, params);
+      else readMain(threadId, method, fieldsOf(params.turn), item);
       if (method !== "item/completed") return;
+      if (item.type === "commandExecution") endCommand(threadId, item);
       if (item.type === "collabAgentToolCall") readCall(threadId, item);
       if (item.type === "subAgentActivity") readNote(threadId, item);
     },
 
     claims: ({ params }) => table.helpers.has(textOf(fieldsOf(params).threadId)),
 
-    async stop({ taskId: threadId }, process) {
-      const turnId = turnIds.get(threadId);
-      if (!turnId) return refused("That agent has not started yet. Try again in a moment.");
-      stoppedByUser.add(threadId);
-      const request = { method: "turn/interrupt", params: { threadId, turnId } };
+    async stop({ taskId, kind }, process) {
+      const { threadId, processId } = commands.get(taskId) ?? {};
+      const turnId = turnIds.get(taskId);
+      if (kind === "agent" && !turnId)
+        return refused("That agent has not started yet. Try again in a moment.");
+      stoppedByUser.add(taskId);
+      const request =
+        kind === "agent"
+          ? { method: "turn/interrupt", params: { threadId: taskId, turnId } }
+          : { method: "thread/backgroundTerminals/terminate", params: { threadId, processId } };
       const answer = await process.request(request, STOP_TIMEOUT_MS);
-      if (!answer.ok) stoppedByUser.delete(threadId);
+      if (!answer.ok) stoppedByUser.delete(taskId);
       return answer;
     },
   };
@@ -129,7 +171,7 @@ export const followCodex: Follow = ({ table }) => {
 export function codexActivity({ type, command, server, tool }: Fields): string {
   switch (type) {
     case "commandExecution":
-      return `Running ${lineForShell(textOf(command)).replace(CHANGE_OF_FOLDER, "")}`;
+      return `Running ${plainLine(command)}`;
     case "fileChange":
       return "Editing files";
     case "mcpToolCall":
@@ -139,6 +181,10 @@ export function codexActivity({ type, command, server, tool }: Fields): string {
     default:
       return "";
   }
+}
+
+function plainLine(command: unknown): string {
+  return lineForShell(textOf(command)).replace(CHANGE_OF_FOLDER, "");
 }
 
 /** Leaves out the cached input where Codex tells it, since a long thread reads that again at each step. */
