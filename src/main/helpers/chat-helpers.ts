@@ -40,6 +40,8 @@ export interface ChatHelpersParts {
   /** Called with each record that one of the chat's processes prints, before the watch reads it. */
   onRecord(chat: ChatHelpers, watch: ProcessWatch, record: Fields): void;
   onChange(chat: ChatHelpers): void;
+  /** Called with what has ended because its CLI's process did. */
+  onCut(chat: ChatHelpers, items: WaitItem[]): void;
 }
 
 export class ChatHelpers {
@@ -74,7 +76,7 @@ export class ChatHelpers {
   }
 
   #follow(cli: AgentCli, follow: Follow, entry: KeptProcess): ProcessWatch {
-    const { engine, turns, clock, reportError, onRecord } = this.#parts;
+    const { engine, turns, clock, reportError, onRecord, onCut } = this.#parts;
     const watch: ProcessWatch = new ProcessWatch(cli, follow, entry, {
       chatId: this.address.chatId,
       clock,
@@ -89,6 +91,11 @@ export class ChatHelpers {
       onReleased: () => this.#turnEnds(),
       onChange: () => this.#changed(watch),
       onOwnTurn: () => this.#reportWaiting(),
+      onCut: (helpers) =>
+        onCut(
+          this,
+          helpers.map((helper) => this.#itemOf(helper)),
+        ),
     });
     this.#watches.set(watch, new WatchedRows(clock));
     return watch;
@@ -116,22 +123,21 @@ export class ChatHelpers {
 
   /** The helpers that work on in the background, and the reports that are still to come. */
   waiting(): WaitItem[] {
-    const itemOf = ({ name, kind, startedAt }: WatchedHelper | ReportItem): WaitItem => ({
-      name: taskLabel(this.masked(name)),
-      shell: kind === "shell",
-      startedAt,
-    });
     const watches = [...this.#watches.keys()];
     return [
       ...watches.flatMap(({ table, isInTurn }) =>
         table.running
           .filter(({ foreground }) => !foreground)
-          .map((helper) => ({ ...itemOf(helper), ...(isInTurn && { inTurn: true as const }) })),
+          .map((helper) => ({ ...this.#itemOf(helper), ...(isInTurn && { inTurn: true as const }) })),
       ),
       ...watches
         .flatMap(({ table }) => table.reports.waiting)
-        .map((item) => ({ ...itemOf(item), report: true as const })),
+        .map((item) => ({ ...this.#itemOf(item), report: true as const })),
     ];
+  }
+
+  #itemOf({ name, kind, startedAt }: WatchedHelper | ReportItem): WaitItem {
+    return { name: taskLabel(this.masked(name)), shell: kind === "shell", startedAt };
   }
 
   views(): HelperAgentView[] {

@@ -118,6 +118,30 @@ test("what the app's end cut off in the background is told of, to the user and o
   }
 });
 
+test("a background command that ended with its agent's program is told of, unless the user has stopped it so", async (t) => {
+  const command = { task_id: "dev", task_type: "local_bash", description: "npm run dev" };
+  const listed = { type: "system", subtype: "background_tasks_changed", tasks: [command] };
+  for (const isStopped of [false, true]) {
+    const { app, stage, chat, send, rows, atRest } = await withClaude(t, {
+      replies: {
+        Serve: [{ print: listed }, { say: "It runs." }],
+        Wait: [{ say: "I wait." }, { hang: "deaf" }],
+      },
+    });
+    given(await send("Serve"));
+    if (isStopped) {
+      const turn = send("Wait");
+      await until(() => app.events.some((event) => event.kind === "delta" && event.text.includes("wait")));
+      given(await app.zp.chatStop(chat));
+      await turn;
+    } else for (const pid of stage.pids("claude").filter(isRunning)) process.kill(pid, "SIGKILL");
+    await atRest();
+    await app.chats.saveAll();
+    const cut = "error: The background command “npm run dev” was stopped when its agent's process ended.";
+    assert.equal(rows().includes(cut), !isStopped, rows().join("\n"));
+  }
+});
+
 test("a subagent that ended within its turn can still be opened from the lists", async (t) => {
   const scout = { helper: "Scout", steps: [{ run: "ls src" }], answer: "Three files." };
   const { helpers, send, helperRow, atRest } = await withClaude(t, {

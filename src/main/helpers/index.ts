@@ -3,7 +3,7 @@
 import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { ChatMessage } from "../../common/contract/records/chat-message.ts";
-import type { HelperAgentView } from "../../common/contract/records/chat-work.ts";
+import type { HelperAgentView, WaitItem } from "../../common/contract/records/chat-work.ts";
 import { opensTurn } from "../../common/rules/chats/turns.ts";
 import { cliOf } from "../../common/rules/clis/agent-clis.ts";
 import type { Domain } from "../base/domain.ts";
@@ -43,24 +43,33 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
   /** The chats that `closeLeftOver` has been through. */
   const tidied = new Set<string>();
 
-  /** Adds a row that names helpers which were cut off by the app's end. No report on them will ever come. */
-  function sayCut(address: ChatAddress, kind: "subagent" | "background command", names: string[]): void {
+  /** Adds a row that names helpers which were cut off. No report on them will ever come. */
+  function sayCut(
+    address: ChatAddress,
+    kind: "subagent" | "background command",
+    names: string[],
+    when = "when Tamsel closed",
+  ): void {
     if (names.length === 0) return;
     const [all, were] = names.length > 1 ? [`${kind}s`, "were"] : [kind, "was"];
     // A command without a short name has none.
     const named = names.flatMap((name) => (name ? `“${name}”` : [])).join(", ");
-    const text = `The ${named ? `${all} ${named}` : all} ${were} stopped when Tamsel closed.`;
+    const text = `The ${named ? `${all} ${named}` : all} ${were} stopped ${when}.`;
     chats.addRow(address, { role: "assistant", kind: "error", text, agentsCut: true });
   }
 
+  function sayAllCut({ address }: ChatHelpers, items: WaitItem[], when?: string): void {
+    const namesOf = (isShell: boolean) => items.flatMap(({ name, shell }) => (shell === isShell ? name : []));
+    sayCut(address, "background command", namesOf(true), when);
+    sayCut(address, "subagent", namesOf(false), when);
+  }
+
   function sayCutByQuit(): void {
-    for (const chat of helpers.values()) {
-      const running = chat.waiting().filter(({ report }) => !report);
-      const namesOf = (isShell: boolean) =>
-        running.flatMap(({ name, shell }) => (shell === isShell ? name : []));
-      sayCut(chat.address, "background command", namesOf(true));
-      sayCut(chat.address, "subagent", namesOf(false));
-    }
+    for (const chat of helpers.values())
+      sayAllCut(
+        chat,
+        chat.waiting().filter(({ report }) => !report),
+      );
   }
 
   /** Closes the rows of helpers that an app left open when it was killed. No answer can come to them. */
@@ -89,6 +98,9 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
       reportError,
       onRecord: mailbox.observe,
       onChange: mailbox.remember,
+      onCut(chat, items) {
+        if (!host.quit.isQuitting()) sayAllCut(chat, items, "when its agent's process ended");
+      },
     });
     helpers.set(address.chatId, made);
     return made;

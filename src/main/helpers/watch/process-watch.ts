@@ -13,6 +13,7 @@ import { releasable } from "./clis/claude-helpers.ts";
 import type { Follow, HelperFollower } from "./follower.ts";
 import { HelperTable } from "./helper-table.ts";
 import { errandsOf } from "./report-queue.ts";
+import type { WatchedHelper } from "./watched-helper.ts";
 
 export interface WatchParts {
   chatId: string;
@@ -28,6 +29,8 @@ export interface WatchParts {
   onChange(): void;
   /** The CLI began a turn by itself, while no turn of the chat held its process. */
   onOwnTurn(): void;
+  /** The process has ended between two turns, and with it these. */
+  onCut(helpers: WatchedHelper[]): void;
 }
 
 export class ProcessWatch implements AgentWatch {
@@ -44,6 +47,8 @@ export class ProcessWatch implements AgentWatch {
   #errands: readonly Errand[] = [];
   /** A turn of the chat holds the process now, and ends the helpers in it when it is stopped. */
   isInTurn = false;
+  /** The chat has no use for the process any more. */
+  #isDropped = false;
   /** Stands for what goes on in the process besides the helpers in the table. */
   #otherWork?: Work;
 
@@ -136,6 +141,7 @@ export class ProcessWatch implements AgentWatch {
     this.#process.watch = undefined;
     this.#process.tap = undefined;
     this.#process = undefined;
+    const cut = this.isInTurn || this.#isDropped ? [] : this.table.running;
     this.#noting(() => {
       const { reports } = this.table;
       this.#follower.lost?.();
@@ -144,10 +150,12 @@ export class ProcessWatch implements AgentWatch {
       else reports.drop(reports.waitingFor("cli"));
       this.table.lose();
     });
+    if (cut.length > 0) this.#parts.onCut(cut);
   }
 
   /** Ends the process, and reports on none of its helpers. */
   end(): void {
+    this.#isDropped = true;
     this.#process?.process.kill();
     this.table.reports.clear();
   }

@@ -44,6 +44,7 @@ function watching(cli: AgentCli, clock: TurnedClock = turnedClock(), parts: Part
     onReleased() {},
     onChange() {},
     onOwnTurn() {},
+    onCut() {},
     ...parts,
   });
   const { table } = watch;

@@ -90,6 +90,10 @@ test("an agent that can't go on says why, and what the user can do", async () =>
     assert.match(texts(".agent-msg-error, .agent-signed-out")[0]!, words);
     assert.deepEqual(ways(), offered, String(words));
   }
+
+  // The agent's process has taken a server along.
+  await openWith([user("Go"), error({ signedOut: "claude" }), closing(), error({ agentsCut: true })]);
+  assert.deepEqual(ways(), ["Sign in*", "Try again", "Go on"]);
 });
 
 test("a message whose turn failed can be sent again as it stands, from the error and from Edit", async () => {

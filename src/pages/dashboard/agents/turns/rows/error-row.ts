@@ -60,7 +60,10 @@ function endsInError({ id, isForeign, messages }: OpenedChat, message: ErrorMess
   if (isForeign || isAnswering(id)) return false;
   // Words that the agent was in the middle of are saved after the error, and drawn before it.
   const newest = turnInOrder(messages.slice(messages.findLastIndex(opensTurn) + 1));
-  return message === newest.findLast(({ kind }) => kind !== "meta");
+  // What its process took along is told after the error that ended it, and takes no button from that one.
+  const counts = (row: ChatMessage) =>
+    row.kind !== "meta" && (message.agentsCut || row.kind !== "error" || !row.agentsCut);
+  return message === newest.findLast(counts);
 }
 
 /**
