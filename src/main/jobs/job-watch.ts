@@ -18,7 +18,7 @@ interface WatchParts {
   jobsOf(address: ChatAddress): ChatJobs;
   /** Whether a turn runs in the chat. That turn follows the chat's jobs itself. */
   isBusy(chatId: string): boolean;
-  /** Makes the chat busy before it returns. It is not waited for: its turn may wait hours for a job of its own. */
+  /** Has a turn tell of them. It is not waited for: that turn may wait hours for a job of its own. */
   onSettled(address: ChatAddress, settled: Job[], errands: Errand[]): Promise<void>;
   onChange(chatId: string, running: boolean): void;
 }
