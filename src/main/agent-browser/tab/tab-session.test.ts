@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import type { AgentPage } from "../../preview/index.ts";
 import { TabSession } from "./tab-session.ts";
 
@@ -30,4 +32,33 @@ test("a page's time to load begins once the browser is there for it", async (t) 
   await pass(1000);
   await failure;
   assert.equal(stops, 1);
+});
+
+test("what a page has answered is not kept, however long its tab stays open", async () => {
+  const answers: WeakRef<object>[] = [];
+  const tools = {
+    isOpen: () => true,
+    on() {},
+    followFrames() {},
+    async send() {
+      const answer = { nodes: [] };
+      answers.push(new WeakRef(answer));
+      return answer;
+    },
+  };
+  const page = { isOpen: () => true, view: { openDevTools: async () => tools } } as unknown as AgentPage;
+  const session = new TabSession(page, "");
+  await session.attach();
+  await session.send("Accessibility.getFullAXTree");
+
+  setFlagsFromString("--expose-gc");
+  const collect: () => void = runInNewContext("gc");
+  await setImmediate();
+  collect();
+  assert.deepEqual(
+    answers.filter((answer) => answer.deref()),
+    [],
+  );
+  // Without this, the session itself could have been collected.
+  assert.ok(session.page.isOpen());
 });

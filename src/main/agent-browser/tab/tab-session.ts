@@ -78,12 +78,12 @@ export class TabSession {
   #movedAt = 0;
   /** What the page asks the user, who alone may answer. Until then it does nothing else. */
   #question = "";
-  #interruption = Promise.withResolvers<never>();
+  /** What refuses each command that the page hasn't answered yet. */
+  readonly #refusals = new Set<(reason: StepError) => void>();
 
   constructor(page: AgentPage, script: string) {
     this.page = page;
     this.#script = script;
-    this.#interruption.promise.catch(() => {});
   }
 
   /** Connects at first, and again when the browser had to replace the page. Answers whether it did. */
@@ -122,8 +122,10 @@ export class TabSession {
   async send(method: string, parameters = {}, session?: string): Promise<Answer> {
     if (!this.#tools?.isOpen() || !this.page.isOpen()) throw new StepError("the tab was closed");
     if (this.#question) throw this.#questionError();
-    const answered = this.#tools.send(method, parameters, session || undefined);
-    return withLimit(Promise.race([answered, this.#interruption.promise]), COMMAND_LIMIT_MS, method);
+    const { promise, resolve, reject } = Promise.withResolvers<Answer>();
+    this.#refusals.add(reject);
+    this.#tools.send(method, parameters, session || undefined).then(resolve, reject);
+    return withLimit(promise, COMMAND_LIMIT_MS, method).finally(() => this.#refusals.delete(reject));
   }
 
   /** Calls a function of the script in the main page. */
@@ -346,9 +348,7 @@ export class TabSession {
       return;
     }
     this.#question = message || type;
-    this.#interruption.reject(this.#questionError());
-    this.#interruption = Promise.withResolvers();
-    this.#interruption.promise.catch(() => {});
+    for (const refuse of this.#refusals) refuse(this.#questionError());
   }
 
   #questionError(): StepError {
