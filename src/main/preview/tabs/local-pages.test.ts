@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -78,10 +78,17 @@ test("a served page is looked at when a file is written from which it may be mad
 });
 
 test("a page without a server follows what lies beside it", async (t) => {
-  const folder = scratchFolder(t);
-  mkdirSync(join(folder, "css"));
+  const folder = join(scratchFolder(t), "dist");
+  mkdirSync(join(folder, "css"), { recursive: true });
   const page = pageAt(t, String(pathToFileURL(join(folder, "index.html"))), "");
   await page.follows(join(folder, "css/main.css"));
+
+  // A build may make the folder anew each time. Of the first time, its old files tell as they go.
+  for (let time = 0; time < 2; time++) {
+    rmSync(folder, { recursive: true });
+    mkdirSync(folder);
+    await page.follows(join(folder, "index.html"));
+  }
 });
 
 test("a page whose server was down is loaded once that is up, and asked for by nothing else", async (t) => {

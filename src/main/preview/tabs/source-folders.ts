@@ -1,7 +1,7 @@
 /** Tells of each file in a folder from which a page may be made, as soon as it is written, by whatever program. */
-import { type FSWatcher, watch } from "node:fs";
+import { type FSWatcher, type WatchListener, watch } from "node:fs";
 import { readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { extension, kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import type { Os } from "../../../platform/desktop.ts";
 
@@ -57,13 +57,9 @@ function watchTree(top: string, { os, depth, heard }: TreeWatch): () => void {
   const isWhole = os !== "linux" && depth > 0;
   let isOver = false;
 
-  function watchFolder(folder: string, left: number): boolean {
+  function listenIn(folder: string, listener: WatchListener<string>, recursive = false): boolean {
     try {
-      const watcher = watch(folder, { persistent: false, recursive: isWhole }, (event, name) => {
-        if (!name || isLeftOut(name)) return;
-        if (isSource(name)) heard();
-        else if (event === "rename" && !isWhole && left > 0) void addTree(join(folder, name), left - 1, true);
-      });
+      const watcher = watch(folder, { persistent: false, recursive }, listener);
       const drop = () => {
         watchers.delete(folder);
         watcher.close();
@@ -77,6 +73,17 @@ function watchTree(top: string, { os, depth, heard }: TreeWatch): () => void {
       return false;
     }
   }
+
+  const watchFolder = (folder: string, left: number) =>
+    listenIn(
+      folder,
+      (event, name) => {
+        if (!name || isLeftOut(name)) return;
+        if (isSource(name)) heard();
+        else if (event === "rename" && !isWhole && left > 0) void addTree(join(folder, name), left - 1, true);
+      },
+      isWhole,
+    );
 
   /**
    * Follows a folder and those below it, the nearest first. What a new folder holds already is reported at
@@ -96,6 +103,10 @@ function watchTree(top: string, { os, depth, heard }: TreeWatch): () => void {
   }
 
   void addTree(top, depth);
+  // A build may remove the whole folder and make it anew. Only the one above tells of that.
+  listenIn(dirname(top), (event, name) => {
+    if (event === "rename" && name === basename(top)) void addTree(top, depth, true);
+  });
   return () => {
     isOver = true;
     for (const watcher of watchers.values()) watcher.close();
