@@ -72,6 +72,16 @@ const FRAMES = `<title>Shops</title><body><script>
     const frame = document.body.appendChild(document.createElement("iframe"));
     frame.src = location.origin.replace("localhost", "127.0.0.1") + "/frame?" + at;
   }</script>`;
+/** Each press of its button puts a new view in the place of the last one. */
+const VIEWS = `<title>Views</title><body><script>
+  const views = [];
+  const show = () => {
+    const view = document.createElement("div");
+    view.appendChild(document.createElement("button")).onclick = show;
+    views.push(new WeakRef(view));
+    document.body.replaceChildren(view);
+  };
+  show();</script>`;
 const CHAT = "chat";
 
 let site: Site;
@@ -87,6 +97,7 @@ before(async () => {
     "/frames": FRAMES,
     "/frame": `<script>say("frame" + location.search)</script>`,
     "/form": LONG_FORM,
+    "/views": VIEWS,
     "/missing": (response) =>
       response.writeHead(404, { "content-type": "text/html" }).end("<title>Lost</title>"),
     "/home": (response) => response.writeHead(302, { location: site.url("/next") }).end(),
@@ -335,6 +346,17 @@ test("a later read tells what has changed, and a new size of the page keeps clic
   const frame = picture.indexOf(Buffer.from([0xff, 0xc0]));
   assert.deepEqual([picture.readUInt16BE(frame + 7), picture.readUInt16BE(frame + 5)], [1200, 500]);
   await browser.ask(CHAT, [{ action: "viewport", reset: true }]);
+});
+
+test("a page keeps nothing that it has replaced, whatever the agent has used there", async () => {
+  const press = { action: "press", selector: "button", key: "Enter" };
+  await browser.ask("views", [goto("/views"), press, press, press]);
+  const tools = await browser.tab("views").view.openDevTools();
+  await tools.send("HeapProfiler.collectGarbage");
+  tools.close();
+  const expression = "views.map((view) => view.deref() !== undefined).join()";
+  const { text } = await browser.ask("views", [{ action: "eval", expression }]);
+  assert.match(text, /= false,false,false,true$/m);
 });
 
 test("a step that fails says why, and the rest is not run", async () => {

@@ -198,7 +198,8 @@ export async function runStep(
   step: Step & { action: PageAction },
   since: number,
 ): Promise<string> {
-  const run = async (ref: string) => (await RUNS[step.action]({ tab, step, ref, since })) ?? "";
+  const run = (ref: string) =>
+    tab.hold(async () => (await RUNS[step.action]({ tab, step, ref, since })) ?? "");
   if (!actsOnSelector(step)) return run(textOf(step.ref));
   for (;;)
     try {

@@ -4,7 +4,7 @@ import type { Point } from "../../../common/contract/records/geometry.ts";
 import { type Fields, textOf } from "../../../common/rules/loose-json.ts";
 import { clip, quoted } from "../outline/clip.ts";
 import { targetWords } from "../request.ts";
-import { type PageElement, StepError, type TabSession } from "./tab-session.ts";
+import { HELD, type PageElement, StepError, type TabSession } from "./tab-session.ts";
 
 const RETRY_MS = 3000;
 const PAUSE_MS = 100;
@@ -99,7 +99,8 @@ export async function elementOf(tab: TabSession, ref: string): Promise<Target> {
   if (number > 0 && !frame)
     throw new StepError(`the frame of ${ref} is gone; read the page again for fresh refs`);
   try {
-    const { object } = await tab.send("DOM.resolveNode", { backendNodeId: node }, session);
+    const asked = { backendNodeId: node, objectGroup: HELD };
+    const { object } = await tab.send("DOM.resolveNode", asked, session);
     return { ref, node, frame, session, objectId: object.objectId };
   } catch (error) {
     if (error instanceof StepError || !(session || isGone(error))) throw error;

@@ -41,6 +41,8 @@ const DOMAINS = {
   Network: { maxTotalBufferSize: 0, maxResourceBufferSize: 0 },
 };
 const ENDLESS = /^(?:WebSocket|EventSource|Ping)$/;
+/** The browser's name for the elements that steps hold. */
+export const HELD = "held";
 
 export async function withLimit<Value>(work: Promise<Value>, ms: number, what: string): Promise<Value> {
   const late = Symbol("late");
@@ -80,6 +82,8 @@ export class TabSession {
   #question = "";
   /** What refuses each command that the page hasn't answered yet. */
   readonly #refusals = new Set<(reason: StepError) => void>();
+  /** The steps that may hold elements just now. */
+  #holding = 0;
 
   constructor(page: AgentPage, script: string) {
     this.page = page;
@@ -126,6 +130,23 @@ export class TabSession {
     this.#refusals.add(reject);
     this.#tools.send(method, parameters, session || undefined).then(resolve, reject);
     return withLimit(promise, COMMAND_LIMIT_MS, method).finally(() => this.#refusals.delete(reject));
+  }
+
+  /**
+   * Runs a step, and lets go of its elements after it. Otherwise the page would keep each of them in its memory until it
+   * loads anew, with all that stood around it.
+   */
+  async hold<Value>(step: () => Promise<Value>): Promise<Value> {
+    this.#holding++;
+    try {
+      return await step();
+    } finally {
+      this.#holding--;
+      const sessions =
+        this.#holding > 0 ? [] : ["", ...[...this.frames.values()].map(({ session }) => session)];
+      for (const session of sessions)
+        this.send("Runtime.releaseObjectGroup", { objectGroup: HELD }, session).catch(() => {});
+    }
   }
 
   /** Calls a function of the script in the main page. */
