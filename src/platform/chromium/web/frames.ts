@@ -2,6 +2,7 @@
 import type { DevTools, Session } from "../devtools.ts";
 import { runScript } from "../own-page.ts";
 import { ANSWERS, refuseOtherPrograms } from "./answers.ts";
+import { forgetLogged } from "./console.ts";
 import { type FrameScript, type FromFrame, WEB_BINDING, WORLD } from "./messages.ts";
 
 /** The host's script in one document. A call fails once that document is gone. */
@@ -64,6 +65,7 @@ export function followFrames(page: Session, parts: FrameParts): Frames {
         });
       if (name === WEB_BINDING) heard(JSON.parse(payload), frame as Frame);
     });
+    forgetLogged(session);
     session.on("Page.windowOpen", ({ url, windowFeatures, userGesture }) => {
       if (userGesture) windowRequested(url, windowFeatures);
     });

@@ -6,6 +6,7 @@ import type { Clipboard, Display, Look, Os } from "../../desktop.ts";
 import type { Viewer, WebProxy, WebViewDevTools, WebViewOwner, WindowRequest } from "../../web-view.ts";
 import type { Parameters } from "../devtools.ts";
 import { densityOf } from "../displays.ts";
+import { forgetLogged } from "./console.ts";
 import { type Frame, type Frames, followFrames } from "./frames.ts";
 import { followFramesApart } from "./frames-apart.ts";
 import { createPageInput, type PageInput } from "./input.ts";
@@ -221,6 +222,7 @@ export class WebPage {
     const control = tools.browser;
     const { sessionId } = await control.send("Target.attachToTarget", { targetId: target.id, flatten: true });
     const own = tools.session(sessionId);
+    forgetLogged(own);
     const sessionOf = (id: string) => (id === sessionId ? own : tools.session(id));
     let isOpen = true;
     const follower = followFramesApart(control, target.session, this.#frames);

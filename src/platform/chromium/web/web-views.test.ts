@@ -725,6 +725,24 @@ test("what a server says to a form, or fails to say, is told apart and stays whe
   assert.equal(view.state().isFormsAnswer, false);
 });
 
+test("a page keeps no more of what it has logged than in any other browser", async () => {
+  const { view } = await visit("/a");
+  const tools = await view.openDevTools();
+  const run = async (expression: string) => {
+    const answer = await tools.send("Runtime.evaluate", { expression, returnByValue: true });
+    return (answer as { result: { value: number } }).result.value;
+  };
+  await run(`logged = Array.from({ length: 1500 }, (_, at) => {
+    const entry = { at };
+    console.log(entry);
+    return new WeakRef(entry);
+  }); 0`);
+  await until(async () => {
+    await tools.send("HeapProfiler.collectGarbage");
+    return (await run("logged.filter((entry) => entry.deref()).length")) <= 1000;
+  }, "the page to let go of the first ones");
+});
+
 test("a page that nobody watches is hidden, unless a tool works on it", async () => {
   const { view } = await visit("/spin");
   view.watch(null);
