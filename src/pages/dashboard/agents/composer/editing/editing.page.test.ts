@@ -190,6 +190,21 @@ test("a message that is sent before its pasted picture is saved waits for it", a
   assert.equal(held(), "");
 });
 
+test("a picture that is pasted while a new chat is being made goes there, and one from before stays", async () => {
+  await open();
+  const [save, make] = [bridge.hold("saveDroppedFile"), bridge.hold("prepareAgent")];
+  paste(new File(["x"], "old.png"));
+  await person.press("Control+T");
+  paste(new File(["x"], "new.png"));
+  save();
+  await becomes(held, "|old.png|new.png");
+  await person.type("Fix this\n");
+  make();
+  await becomes(sent, ["/drops/new.png\n\nFix this"]);
+  await openChat("a");
+  assert.equal(held(), "|old.png");
+});
+
 test("Up recalls from the first line on screen, and never loses the draft", async () => {
   await open();
   for (const text of ["one", "two", "two"]) await rememberPrompt("a", text);

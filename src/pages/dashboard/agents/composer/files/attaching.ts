@@ -2,6 +2,7 @@
 import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
 import { pathBase } from "../../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
+import { typingAhead } from "../../model/actions/typing-ahead.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
 import { answerWithin } from "../../model/late-answers.ts";
@@ -59,6 +60,7 @@ export async function filesArrived(chatId: string | null): Promise<void> {
 
 async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {
   const isSameChat = sameChatIn(pane);
+  const { chat: askedBefore } = typingAhead;
   const attached: Attachment[] = [];
   for (const file of files) {
     const path = window.zpAgent.filePath(file) || (await savedPath(file));
@@ -67,6 +69,7 @@ async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): P
   if (attached.length === 0) return false;
 
   if (isSameChat()) {
+    if (typingAhead.chat !== askedBefore) typingAhead.keepFiles(attached);
     addAttachments(pane, attached);
     // A note of success would take the place of the one that says what was left out.
     const count = attached.length;

@@ -3,6 +3,7 @@
  * meanwhile is meant for the new chat, and must not reach the agent of the chat that is still on screen.
  */
 
+import type { Attachment } from "../../../../../common/contract/records/chat-message.ts";
 import { forgetEdits } from "../chats/draft-edits.ts";
 import {
   draftIdOf,
@@ -50,6 +51,8 @@ export const typingAhead = ownState(() => ({
    * was put in from another box.
    */
   startChanged: (_chatId: string, _gone: string, _come: string): void => {},
+  /** Called for files that come late, and were added before the user asked for this chat. */
+  keepFiles: (_files: readonly Attachment[]): void => {},
 }));
 
 /** `make` makes a chat in that project, and brings it on screen unless the user is elsewhere by then. */
@@ -105,6 +108,7 @@ export async function typeAheadOf(
   };
   typingAhead.returnCaret = typing.returnCaret;
   typingAhead.startChanged = typing.startChanged;
+  typingAhead.keepFiles = typing.keepFiles;
   typingAhead.words = () => {
     const inBox = messageBox(focusedPane()).value;
     if (!from) return inBox;
@@ -120,10 +124,11 @@ export async function typeAheadOf(
   await making;
 }
 
-/** From now on, knows what is typed at the caret of this chat's draft, and can take it out. */
+/** From now on, knows what is typed at the caret of this chat's draft or attached to it, and can take it out. */
 function watchTyping(chatId: string) {
   const box = messageBox(focusedPane());
   let before = box.value;
+  const filesBefore = [...draftOf(chatId).attachments];
   // If the box doesn't have the focus, the next key puts the caret at its end.
   const hasCaret = document.activeElement === box;
   let head = before.slice(0, hasCaret ? box.selectionStart : before.length);
@@ -134,12 +139,18 @@ function watchTyping(chatId: string) {
     return isAddition ? text.slice(head.length, text.length - tail.length) : "";
   };
   const take = (): Draft => {
-    const { attachments, pastes } = draftOf(chatId);
+    const { text, attachments, pastes } = draftOf(chatId);
     const typed = words();
     const isTyped = ({ token }: { token: string }) => typed.includes(token);
-    if (typed)
-      replaceDraft(chatId, { text: before, attachments, pastes: pastes.filter((held) => !isTyped(held)) });
-    return { text: typed, attachments: [], pastes: pastes.filter(isTyped) };
+    const wasThere = ({ path }: Attachment) => filesBefore.some((file) => file.path === path);
+    const files = attachments.filter((file) => !wasThere(file));
+    if (typed || files.length > 0)
+      replaceDraft(chatId, {
+        text: typed ? before : text,
+        attachments: attachments.filter(wasThere),
+        pastes: pastes.filter((held) => !isTyped(held)),
+      });
+    return { text: typed, attachments: files, pastes: pastes.filter(isTyped) };
   };
   const returnCaret = () => {
     const place = box.value.length - tail.length;
@@ -150,7 +161,8 @@ function watchTyping(chatId: string) {
     before = come + before.slice(gone.length);
     head = come + head.slice(gone.length);
   };
-  return { words, take, returnCaret, startChanged };
+  const keepFiles = (files: readonly Attachment[]) => void filesBefore.push(...files);
+  return { words, take, returnCaret, startChanged, keepFiles };
 }
 
 function putFirst(chatId: string, typed: Draft): void {
