@@ -156,3 +156,18 @@ test("a name is edited in place while the list holds still, and only a changed o
   await until(() => lines().join() === "Cart,Search,Imports");
   assert.equal(bridge.chats.get("Old")?.agentName, "Imports");
 });
+
+test("what is typed right after a chat was deleted goes into the next one, however long the lists take", async () => {
+  await open();
+  const listAll = bridge.hold("chatList");
+  await pressOnRow("Cart", "Delete Cart");
+  await choose("Delete");
+  await until(() => !lines().includes("Cart"));
+  await person.type("next task");
+  const next = state.activeChatId!;
+  listAll();
+  await person.press("Enter");
+  await until(() => bridge.calls("chatSend").length > 0);
+  const [{ chatId, text }] = bridge.calls("chatSend")[0]!;
+  assert.deepEqual([chatId === next, next === "Cart", text], [true, false, "next task"]);
+});

@@ -8,7 +8,7 @@ import { redraw } from "../redraw.ts";
 import { type ChatRow, state } from "../state.ts";
 import { announce } from "../view-events.ts";
 import { forgetQueue } from "../work/chat-work.ts";
-import { refreshChats } from "./chat-list-loading.ts";
+import { leaveLostChats, refreshChats } from "./chat-list-loading.ts";
 import { forgetEdits } from "./draft-edits.ts";
 import { addressOf, findChat, patchChat } from "./listed-chats.ts";
 import { loaded } from "./loaded-chats.ts";
@@ -42,6 +42,9 @@ export async function removeChat(chatId: string): Promise<void> {
     state.chats = state.chats.filter((chat) => chat.id !== chatId);
     // With a draft, the chat would stay on screen like any in which the user is writing.
     forgetDraft(chatId);
+    // At once: reading the lists takes a while, and what is typed meanwhile would go with the deleted chat.
+    leaveLostChats();
+    redraw.lists();
   }
   await refreshChats();
 

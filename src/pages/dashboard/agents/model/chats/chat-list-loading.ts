@@ -82,8 +82,7 @@ async function readLists(spaces: ProjectSpace[]): Promise<void> {
     )
     .sort((one, other) => (other.updatedAt || 0) - (one.updatedAt || 0));
   endWelcomeForExistingChats();
-  pruneSplitPanes();
-  replaceLostChat(isStart);
+  leaveLostChats(isStart);
   redraw.lists();
   const unlisted = rowsBefore.filter(({ id }) => !findChat(id));
   if (unlisted.length > 0)
@@ -150,6 +149,12 @@ function rowsOf(
   const marks = new Map(held.map(({ id, readAt }) => [id, readAt]));
   const rows = read.map((row) => ({ ...row, spaceId, readAt: Math.max(row.readAt, marks.get(row.id) ?? 0) }));
   return [...madeMeanwhile, ...rows];
+}
+
+/** The panes close whose chat is no longer listed, and the last one goes on to another chat. */
+export function leaveLostChats(isStart = false): void {
+  pruneSplitPanes();
+  replaceLostChat(isStart);
 }
 
 /** Opens another chat if the open one is no longer listed, or if none is open, as at the start. */
