@@ -11,6 +11,7 @@ import {
   passwordField,
 } from "./form-parts.ts";
 import type { Panel } from "./panel.ts";
+import { onMac } from "./rewording.ts";
 import { prettyAuthError, prettyResetError } from "./sign-in-checks.ts";
 
 export interface SignUp {
@@ -112,7 +113,9 @@ export function createResetView({ panel, proceedAfterSignIn, back }: ViewParts):
 
   function showCodeStep(): void {
     const note = localServiceNote(
-      "If this address has an account, its code is in the terminal where you started Tamsel.",
+      "If this address has an account, its code is in the terminal where you started Tamsel. ",
+      // Tamsel may have been opened at login, or its terminal may be closed.
+      `No terminal? Quit with ${onMac() ? "⌘Q" : "Ctrl+Q"}, run npm start in one, and ask for a new code.`,
     );
     step.replaceChildren(note || "", codeForm.element);
     const subtitle = `Enter the code${note ? "" : " we emailed you"} and choose a new password.`;
