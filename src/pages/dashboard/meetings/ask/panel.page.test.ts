@@ -47,6 +47,8 @@ test("the first question needs a yes, and the agent one for all that is more tha
   panel.follow(meeting("m1"));
   panel.open();
   await assertAccessible("the consent");
+  // The user types at once, as in a chat. A blank presses a button that has the focus.
+  await person.type("What is open?");
   await person.click(button("Allow and continue"));
   await assertAccessible("the suggestions");
   await person.click(button("What is still undecided?"));

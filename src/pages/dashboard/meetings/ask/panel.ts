@@ -268,7 +268,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
       isOpen = true;
       element.hidden = false;
       show();
-      (composer.hidden ? body.querySelector("button") : box)?.focus();
+      (composer.hidden ? body : box).focus();
       toggled();
     },
     close,
