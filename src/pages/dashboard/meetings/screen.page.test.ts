@@ -301,3 +301,15 @@ test("each state of a meeting shows what can be done with it", async () => {
   stage.restartBackend();
   await until(() => !find(".rail-button[data-view=meetings]").ariaDescription);
 });
+
+test("a search without a match leaves everything else in the list where it is", async () => {
+  await openMeetings(meeting("a"));
+  await shows("a");
+  const field = find("[aria-label='Search meetings']");
+  const place = () => field.getBoundingClientRect().toJSON();
+  const before = place();
+  await person.click(field);
+  await person.type("zebra");
+  assert.deepEqual(seen(".meetings-none"), ["No meetings match."]);
+  assert.deepEqual(place(), before);
+});
