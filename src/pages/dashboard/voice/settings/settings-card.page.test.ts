@@ -43,6 +43,15 @@ test("a change is saved at once, and one that isn't goes back and says why", asy
   await person.type(" ");
   await person.press("Enter");
   await until(() => name.value === "Marin");
+  // The user closes the window without leaving the field.
+  control("Your name").focus();
+  await person.type("Ada");
+  await until(() => main.saved.some((change) => "userName" in change));
+  // Chromium tells of no change when a field is left as it was found.
+  await person.press("Control+A");
+  await person.press("Delete");
+  await person.press("Enter");
+  await until(() => main.saved.some((change) => "userName" in change && change.userName === ""));
 
   const heard: unknown[] = [];
   window.addEventListener(WREN_ENABLED, (event) => heard.push((event as CustomEvent).detail));

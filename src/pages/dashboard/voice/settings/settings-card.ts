@@ -22,7 +22,7 @@ import { createSamples } from "./samples.ts";
 import { createSettingsModel, hintOf, NOT_SAVED, SAVED } from "./settings-model.ts";
 import { createVoiceLockCard } from "./voice-lock-card.ts";
 
-const STYLE_WAIT_MS = 800;
+const TYPING_WAIT_MS = 800;
 const BEST: readonly string[] = ["marin", "cedar"];
 const MODEL_INFO: Record<TalkModel, { name: string; tag: string; cost: string }> = {
   "gpt-realtime-mini": { name: "GPT Realtime Mini", tag: "Default", cost: "Lowest cost" },
@@ -197,12 +197,21 @@ export const wrenSettings: CreateCard = () => {
       placeholder,
       autocomplete: "off",
       keydown: ({ key }: KeyboardEvent) => key === "Enter" && field.blur(),
+      input: typed,
       change: () => void saveName(),
     });
+    let wait: number | undefined;
     const element = row({ title, description }, field);
     const hint = hintOf(element, () => description);
 
+    /** The user may close the window without leaving the field. What is said about the name waits until then. */
+    function typed(): void {
+      clearTimeout(wait);
+      wait = window.setTimeout(() => save({ [name]: field.value }), TYPING_WAIT_MS);
+    }
+
     async function saveName(): Promise<void> {
+      clearTimeout(wait);
       const refusal = await save({ [name]: field.value });
       if (refusal) return hint.flash(refusal, { error: true });
       field.value = model.status?.[name] ?? field.value;
@@ -236,7 +245,7 @@ export const wrenSettings: CreateCard = () => {
     function typed(): void {
       drawCount();
       clearTimeout(wait);
-      wait = window.setTimeout(saveStyle, STYLE_WAIT_MS);
+      wait = window.setTimeout(saveStyle, TYPING_WAIT_MS);
     }
 
     async function saveStyle(): Promise<void> {
