@@ -43,6 +43,20 @@ test("each display stacks four cards, the newest in the corner, and closes the g
   assert.deepEqual(events, ["a replaced", "d dismissed"]);
 });
 
+test("a card that stays until somebody closes it never makes room for another", async (t) => {
+  const { show, clock, events, shown } = await openCards(t);
+  const titles = () => shown().map(({ state }) => state!.title);
+  await show("reminder", { lifeMs: 0 });
+  for (const title of "abcd") await show(title);
+  await clock.turn(60_000);
+  assert.deepEqual([events[0], titles()], ["a replaced", ["reminder"]]);
+
+  for (const title of "1234") await show(title, { lifeMs: 0 });
+  await show("e");
+  await clock.turn(60_000);
+  assert.deepEqual(titles().sort(), ["1", "2", "3", "4", "reminder"]);
+});
+
 test("a card whose display is unplugged moves to one that is there", async (t) => {
   const { show, places, clock, world, signals } = await openCards(t);
   await show("stays", { lifeMs: 0, bounds: RIGHT_DISPLAY.bounds });

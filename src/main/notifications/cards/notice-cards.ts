@@ -104,7 +104,9 @@ export function createNoticeCards(host: CardHost): NoticeCards {
       return onShow?.();
     }
     const others = cards.filter(({ stage }) => stage!.display.id === display.id);
-    if (others.length >= MAX_VISIBLE) makeRoom(others.findLast(({ isHovered }) => !isHovered)!);
+    // Only a card that would go by itself makes room, and not what waits for the user, such as a reminder.
+    const oldest = others.findLast(({ isHovered, options }) => !isHovered && options.lifeMs !== 0);
+    if (others.length >= MAX_VISIBLE && oldest) makeRoom(oldest);
     card.stage = { window: takeWindow(), display, slot: slotOn(display, 0) };
     cards.unshift(card);
     const { page } = card.stage.window.ensure();
