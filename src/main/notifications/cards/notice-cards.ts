@@ -68,7 +68,7 @@ export function createNoticeCards(host: CardHost): NoticeCards {
   const { members } = zpAgentNotice;
   /** The cards that have a window, the newest first. */
   let cards: Card[] = [];
-  /** A page costs some 40 MB, so only one waits, and none is made while a card is using it. */
+  /** A page costs some 40 MB, so only one waits. That of a closed card waits next, or is freed. */
   let spare: SmallWindow | null = null;
   let reducedMotion = false;
 
