@@ -117,6 +117,7 @@ test("a server's tools are one chat's, and end with its turn, its switch, its si
   await one.during(async () => {
     assert.match(await one.call(), /"ok":true.*\[.*x.*\].*Bearer ••/);
     assert.match(await one.call({ args: { text: "" } }), /text is empty, Bearer ••/);
+    assert.match(await one.call({ args: { text: "crash" } }), /There is no notebook 7/);
     assert.match(await one.call({ tool: "burn" }), /has no tool burn/);
     given(await ask("permissions", { connectionId: connection.id, offTools: ["take_note"] }));
     assert.match(await one.call(), /has switched off take_note/);

@@ -120,6 +120,8 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
       // Like some servers, this one quotes a token in its refusal.
       if (params.arguments?.text === "")
         throw new McpError(ErrorCode.InvalidParams, `text is empty, ${headers.authorization}`);
+      // The library sends this as an "internal error".
+      if (params.arguments?.text === "crash") throw new Error("There is no notebook 7.");
       if (params.name === "take_note") state.notes.push(params.arguments?.text);
       const text = JSON.stringify({ notes: state.notes, asked: headers.authorization });
       return { content: [{ type: "text", text }] };

@@ -29,6 +29,8 @@ const CLOSE_MS = 2000;
 /** A server that never ends its list must not fill the memory. */
 const MOST_PAGES = 50;
 const ABOUT_US = { name: "tamsel", version: "1" };
+/** With these codes the library tells that no answer came. Any other is in the server's own answer. */
+const WITHOUT_ANSWER: readonly number[] = [ErrorCode.ConnectionClosed, ErrorCode.RequestTimeout];
 
 /** Everything that a later call or a renewal needs. All of it is secret. */
 export interface Credentials {
@@ -178,7 +180,7 @@ export async function openSession(address: string, signing: Signing) {
       try {
         return await client.request(request, ResultSchema, { timeout: CALL_MS });
       } catch (error) {
-        if (error instanceof McpError && error.code === ErrorCode.InvalidParams)
+        if (error instanceof McpError && !WITHOUT_ANSWER.includes(error.code))
           throw new RefusedCall(error.message, { cause: error });
         throw error;
       }
