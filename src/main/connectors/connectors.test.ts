@@ -204,6 +204,18 @@ test("calls that are refused together renew the sign-in once, and only a refusal
   assert.deepEqual(await connectors.selectedForChat(one.chat), []);
 });
 
+test("a sign-in also lasts where only an app that asks for it may renew one", async (t) => {
+  const pc = await openConnectors(t);
+  const server = await openNotesServer(t, { isOpenId: true });
+  const { connection } = given(await pc.ask("connect", { name: "notes", address: server.address }));
+  const one = await chatWith(pc, [connection.id]);
+  await one.during(async () => {
+    assert.match(await one.call(), /"ok":true/);
+    server.endAccess();
+    assert.match(await one.call(), /"ok":true/);
+  });
+});
+
 test("a server that wants more rights for a tool gets them from the user, and its others go on", async (t) => {
   const pc = await openConnectors(t);
   const { ask } = pc;

@@ -4,7 +4,11 @@ import { once } from "node:events";
 import type { ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { TestContext } from "node:test";
-import { InvalidGrantError, InvalidTokenError } from "@modelcontextprotocol/sdk/server/auth/errors.js";
+import {
+  InvalidGrantError,
+  InvalidScopeError,
+  InvalidTokenError,
+} from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import { requireBearerAuth } from "@modelcontextprotocol/sdk/server/auth/middleware/bearerAuth.js";
 import type { OAuthServerProvider } from "@modelcontextprotocol/sdk/server/auth/provider.js";
 import {
@@ -29,7 +33,11 @@ const TOOLS = ["take_note", "read_notes"].map((name) => ({
   annotations: { readOnlyHint: name === "read_notes", destructiveHint: false, openWorldHint: false },
 }));
 
-export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewApps = true } = {}) {
+/** With `isOpenId` it gives a renewal token only to an app that has registered and asked for the right to one. */
+export async function openNotesServer(
+  t: Pick<TestContext, "after">,
+  { takesNewApps = true, isOpenId = false } = {},
+) {
   const app = createMcpExpressApp();
   const listening = app.listen(0, "127.0.0.1");
   t.after(() => listening.close().closeAllConnections());
@@ -60,9 +68,10 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
 
   function issue(): OAuthTokens {
     const [access_token, refresh_token] = [`access-${randomUUID()}`, `refresh-${randomUUID()}`];
+    const isRenewed = !isOpenId || scopes.includes("offline_access");
     state.tokens.push(access_token, refresh_token);
     valid.add(access_token).add(refresh_token);
-    return { access_token, refresh_token, token_type: "Bearer", expires_in: 3600 };
+    return { access_token, ...(isRenewed && { refresh_token }), token_type: "Bearer", expires_in: 3600 };
   }
 
   function registerClient(client: object): OAuthClientInformationFull {
@@ -73,7 +82,9 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
 
   const provider: OAuthServerProvider = {
     clientsStore: { getClient: (id) => clients.get(id), ...(takesNewApps && { registerClient }) },
-    async authorize(_, { codeChallenge, redirectUri, state: sent = "", scopes: asked = [] }, response) {
+    async authorize(client, { codeChallenge, redirectUri, state: sent = "", scopes: asked = [] }, response) {
+      if (isOpenId && !asked.every((scope) => client.scope?.split(" ").includes(scope)))
+        throw new InvalidScopeError("the app is not registered for this");
       scopes = asked;
       const code = randomUUID();
       challenges.set(code, codeChallenge);
@@ -90,7 +101,7 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
     },
     async verifyAccessToken(token) {
       if (!valid.has(token)) throw new InvalidTokenError("expired");
-      return { token, clientId: "", scopes: [], expiresAt: Date.now() / 1000 + 60 };
+      return { token, clientId: "", scopes: ["notes"], expiresAt: Date.now() / 1000 + 60 };
     },
     async revokeToken(_, { token }) {
       valid.delete(token);
@@ -98,9 +109,16 @@ export async function openNotesServer(t: Pick<TestContext, "after">, { takesNewA
     },
   };
 
-  app.use(mcpAuthRouter({ provider, issuerUrl: new URL(origin), resourceServerUrl: address }));
+  const scopesSupported = isOpenId ? ["notes", "offline_access"] : undefined;
+  app.use(
+    mcpAuthRouter({ provider, issuerUrl: new URL(origin), resourceServerUrl: address, scopesSupported }),
+  );
   const resourceMetadataUrl = getOAuthProtectedResourceMetadataUrl(address);
-  const signedIn = requireBearerAuth({ verifier: provider, resourceMetadataUrl });
+  const signedIn = requireBearerAuth({
+    verifier: provider,
+    resourceMetadataUrl,
+    requiredScopes: isOpenId ? ["notes"] : [],
+  });
   app.all("/mcp", signedIn, async (request: never, response: never) => {
     const { body, headers } = request as { body: unknown; headers: Record<string, string> };
     const { method, params } = (body ?? {}) as { method?: string; params?: { name?: string } };

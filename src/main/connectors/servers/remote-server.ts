@@ -18,6 +18,7 @@ import {
 import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { ErrorCode, McpError, ResultSchema } from "@modelcontextprotocol/sdk/types.js";
+import { fieldsOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 import { PlainError } from "../../../common/rules/plain-error.ts";
 import { RefusedCall, SignedOutError, TooFewRights } from "../failures.ts";
 import type { ConnectorTool } from "../store.ts";
@@ -31,6 +32,9 @@ const MOST_PAGES = 50;
 const ABOUT_US = { name: "tamsel", version: "1" };
 /** With these codes the library tells that no answer came. Any other is in the server's own answer. */
 const WITHOUT_ANSWER: readonly number[] = [ErrorCode.ConnectionClosed, ErrorCode.RequestTimeout];
+
+/** The right to renew a sign-in. Servers of the OpenID kind give it only to an app that asks for it. */
+const RENEWAL = "offline_access";
 
 /** Everything that a later call or a renewal needs. All of it is secret. */
 export interface Credentials {
@@ -80,16 +84,30 @@ export async function signIn({
     async redirectToAuthorization(url) {
       signal.throwIfAborted();
       if (!isSafe(url, new URL(address))) throw new PlainError(UNSAFE);
-      const named = url.searchParams.get("scope")?.split(" ") ?? [];
-      if (scopes.length > 0) url.searchParams.set("scope", [...new Set([...named, ...scopes])].join(" "));
+      const rights = new Set([...withRenewal(url.searchParams.get("scope")), ...scopes]);
+      if (rights.size > 0) url.searchParams.set("scope", [...rights].join(" "));
+      // Without the user's consent, these servers leave that right out.
+      if (rights.has(RENEWAL)) url.searchParams.set("prompt", "consent");
       await openExternal(url.href);
     },
   };
+  /** If the server names no rights, it chooses them itself. Then this one alone would take their place. */
+  function withRenewal(scope: unknown): string[] {
+    const named = textOf(scope).split(" ").filter(Boolean);
+    const isOffered = held.discovery?.authorizationServerMetadata?.scopes_supported?.includes(RENEWAL);
+    return named.length > 0 && isOffered ? [...named, RENEWAL] : named;
+  }
+  const send = safeFetch(address, signal);
+  /** The library registers the app only for the rights that the server itself names. */
+  const sendWithRenewal: FetchLike = (url, init) => {
+    const registration = held.discovery?.authorizationServerMetadata?.registration_endpoint;
+    if (String(url) !== URL.parse(registration ?? "")?.href) return send(url, init);
+    const { scope, ...app } = fieldsOf(parseJson(String(init?.body)));
+    const rights = withRenewal(scope).join(" ") || undefined;
+    return send(url, { ...init, body: JSON.stringify({ ...app, scope: rights }) });
+  };
   const open = () =>
-    new StreamableHTTPClientTransport(new URL(address), {
-      authProvider: provider,
-      fetch: safeFetch(address, signal),
-    });
+    new StreamableHTTPClientTransport(new URL(address), { authProvider: provider, fetch: sendWithRenewal });
 
   try {
     const transport = open();
