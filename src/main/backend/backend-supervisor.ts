@@ -40,7 +40,7 @@ export interface BackendSupervisor
     BackendWatch,
     Pick<BackendEvents, "activity" | "onEvent"> {
   readonly status: Pick<BackendStatus, "current" | "snapshot" | "onChange">;
-  /** Heard whenever the backend is told whether it may listen: at launch, around a sign-in, and every hour. */
+  /** Heard whenever the backend is told whether it may listen. Mostly nothing is new: each health check ends with it. */
   readonly onSignInChecked: Listen<[isSignedIn: boolean]>;
   /** Tells the backend whether it may listen, and sees to it that its key listener lives. */
   reapplyBackendGates(): Promise<void>;
