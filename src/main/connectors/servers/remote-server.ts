@@ -26,6 +26,8 @@ import { listenForRedirect } from "./redirect-listener.ts";
 import { isSafe } from "./server-address.ts";
 
 const CALL_MS = 60_000;
+/** Some tools draw a picture or look through many pages. It must end before `ANSWER_MS` in `index.ts` is over. */
+const TOOL_MS = 120_000;
 const CLOSE_MS = 2000;
 /** A server that never ends its list must not fill the memory. */
 const MOST_PAGES = 50;
@@ -196,7 +198,7 @@ export async function openSession(address: string, signing: Signing) {
     async call(name: string, args: Record<string, unknown>): Promise<object> {
       const request = { method: "tools/call", params: { name, arguments: args } };
       try {
-        return await client.request(request, ResultSchema, { timeout: CALL_MS });
+        return await client.request(request, ResultSchema, { timeout: TOOL_MS });
       } catch (error) {
         if (error instanceof McpError && !WITHOUT_ANSWER.includes(error.code))
           throw new RefusedCall(error.message, { cause: error });
