@@ -76,15 +76,15 @@ export async function readApps(): Promise<void> {
   Object.assign(known, { accounts: answer.connections, hasApps: true });
 }
 
-/** "Gmail (Ada)". Empty for an account that is gone. */
+/** "Gmail (Ada)" */
 export function appName(id: string): string {
   const account = known.accounts.find((one) => one.id === id);
-  if (!account) return "";
+  if (!account) return "A removed app";
   const { name, label, identity } = account;
   const owner = label || identity.displayName;
   return owner ? `${name} (${owner})` : name;
 }
 
 export function appsText({ connectorConnectionIds: ids }: Schedule): string {
-  return ids.map((id) => appName(id) || "A removed app").join(", ") || "None";
+  return ids.map(appName).join(", ") || "None";
 }

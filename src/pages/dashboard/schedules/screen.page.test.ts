@@ -290,6 +290,29 @@ test("an edit keeps what the sheet doesn't show, and tells the next run on the s
   assert.deepEqual(call.op === "update" && call.input.target, { chatId: "c" });
 });
 
+test("an app that was disconnected can be taken out of a schedule, which would never run with it", async () => {
+  await openScheduler([schedule("Logs", { connectorConnectionIds: ["old-notes"] })]);
+  scriptConnectors([NOTES]);
+  await person.click(control("More for Logs"));
+  await person.click(control("Edit…"));
+  await until(() => seen(".schedule-apps [role=checkbox]").length > 0);
+  await person.click(control("A removed app"));
+  await person.click(control("notes (Team notes)"));
+  await person.click(control("Save changes"));
+  await until(() => bridge.calls("call").at(-1)?.[0].op === "update");
+  const [call] = bridge.calls("call").at(-1)!;
+  assert.deepEqual(call.op === "update" && call.input.connectorConnectionIds, [NOTES.id]);
+});
+
+test("a schedule whose only app was disconnected also leads to Connectors", async () => {
+  await openScheduler([schedule("Logs", { connectorConnectionIds: ["old-notes"] })]);
+  scriptConnectors([]);
+  await person.click(control("More for Logs"));
+  await person.click(control("Edit…"));
+  await until(() => seen(".schedule-apps [role=checkbox]").length > 0);
+  assert.ok(control("A removed app") && control("Open Connectors"));
+});
+
 test("the Scheduler in the light theme", async () => {
   await openScheduler(EVERYTHING(), "light");
   await person.resize(1440, 900);

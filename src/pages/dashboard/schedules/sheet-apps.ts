@@ -42,7 +42,8 @@ export function createAppFields(
   function content(): HTMLElement[] {
     if (!known.hasApps)
       return [h("p", {}, "Connected apps could not be read. Open Connectors to check them.")];
-    if (known.accounts.length === 0) return [h("p", {}, "No apps connected yet."), openConnectors()];
+    // A removed app has a box too, since the schedule doesn't run until it is taken out.
+    const ids = new Set([...known.accounts.map(({ id }) => id), ...chosen]);
     const note = h("p", {});
     const tell = () =>
       setText(
@@ -52,11 +53,15 @@ export function createAppFields(
           : "Runs use no connected apps.",
       );
     tell();
-    return [...known.accounts.map((account) => accountBox(account, tell)), note];
+    const choices = [...ids].map((id) => accountBox(id, tell));
+    if (known.accounts.length === 0)
+      return [...choices, h("p", {}, "No apps connected yet."), openConnectors()];
+    return [...choices, note];
   }
 
-  function accountBox({ id, status }: (typeof known.accounts)[number], tell: () => void): HTMLElement {
-    const isUsable = status === "connected";
+  function accountBox(id: string, tell: () => void): HTMLElement {
+    const account = known.accounts.find((one) => one.id === id);
+    const isUsable = !account || account.status === "connected";
     const label = appName(id) + (isUsable ? "" : " (needs to sign in again)");
     const box = checkbox(`scheduleApp-${id}`, label, () => {
       isChosenByUser = true;
