@@ -184,6 +184,26 @@ test("an answer's tools run in order, and each gets one output before the next a
   ]);
 });
 
+test("words that get no answer, as without credit, bring the reason, and a cough brings none", async () => {
+  const played = playTalk();
+  await played.connect();
+  await played.say("What is new in the shop?");
+  await played.hear("response.created");
+  const error = { code: "insufficient_quota", message: "You exceeded your current quota." };
+  const response = { status: "failed", status_details: { type: "failed", error }, output: [] };
+  await played.hear("response.done", { response });
+  assert.equal(played.notes.at(-1), "OpenAI could not answer: You exceeded your current quota.");
+  assert.equal(played.talk.flags.responding, false);
+
+  const failed = "conversation.item.input_audio_transcription.failed";
+  await played.hear(failed, {
+    error: { code: "audio_unintelligible", message: "Could not be transcribed." },
+  });
+  assert.match(played.notes.at(-1)!, /quota/);
+  await played.hear(failed, { error: { message: "It failed for item 'item_1'. 429 Too Many Requests" } });
+  assert.equal(played.notes.at(-1), "OpenAI could not answer: It failed. 429 Too Many Requests");
+});
+
 test("an answer that the service refuses to make doesn't leave Wren deaf", async () => {
   const played = playTalk({ tools: toolsWith(hostWith()) });
   await played.connect();

@@ -164,6 +164,8 @@ export function createTalk(parts: TalkParts) {
         break;
       case "conversation.item.input_audio_transcription.failed":
         hearing.notUnderstood();
+        // A sound without words is nothing to tell of.
+        if (fieldsOf(event.error).code !== "audio_unintelligible") talk.redraw(failureOf(event.error));
         break;
 
       case "response.created":
@@ -188,6 +190,7 @@ export function createTalk(parts: TalkParts) {
         flags.answerLive = false;
         const response = fieldsOf(event.response);
         if (response.usage) report({ kind: "talk", usage: { ...fieldsOf(response.usage) } });
+        if (response.status === "failed") talk.redraw(failureOf(fieldsOf(response.status_details).error));
         await answerDone(response);
         break;
       }
@@ -330,4 +333,11 @@ export function createTalk(parts: TalkParts) {
     /** Handles a text as if the microphone had heard it. */
     heard: (text: string) => hearing.heard(text, ""),
   };
+}
+
+/** Why there is no answer, such as for want of credit. The service doesn't always say so in a sentence. */
+function failureOf(error: unknown): string {
+  const { message, code } = fieldsOf(error);
+  const why = textOf(message).replace(/ for item '[^']*'/, "") || textOf(code) || "no reason given";
+  return `OpenAI could not answer: ${why}`;
 }
