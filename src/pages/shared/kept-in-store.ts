@@ -58,6 +58,7 @@ const KEPT_PREFIXES = [
   "tamsel-composer-pastes:",
   "tamsel-composer-files:",
   "tamsel_context_notes_typed:",
+  "tamsel_shared_memory_unsaved:",
 ];
 
 const REVISIONS_KEY = "tamsel_kept_revisions";

@@ -1,6 +1,11 @@
 import { assertAccessible } from "../../../../../test/pages/accessibility.ts";
 import { project } from "../../../../../test/pages/agents/records.ts";
-import { bridge, openAgentsView, toastText } from "../../../../../test/pages/agents/view.ts";
+import {
+  bridge,
+  openAgentsView,
+  reloadAgentsView,
+  toastText,
+} from "../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import type { ProjectMemory } from "../../../../common/contract/records/project.ts";
 import { dialog } from "../../../design/dialog.ts";
@@ -75,24 +80,28 @@ test("Save names the lines that were deleted, and neither a refusal nor another 
   assert.equal(box("rules").value, "From the store");
 });
 
-test("Escape keeps what was typed for the next time, until it is saved", async () => {
+test("what was typed is kept until it is saved, also when the page ends, and deletes nothing that came meanwhile", async () => {
   await openDialog();
   box("traps").focus();
   await person.type("The port is taken");
   await person.press("Escape");
   await until(() => toastText().startsWith("Not saved yet."));
   await until(() => !document.querySelector(".t-scrim"));
+  const withTraps = (traps: string[]) => ({
+    ok: true as const,
+    ...MEMORY,
+    global: { ...MEMORY.global, traps },
+  });
+  bridge.answer("readMemory", () => withTraps(["From another computer"]));
+  await reloadAgentsView();
   await person.click(element("agentMemoryBtn")!);
   await until(() => dialog.isOpen());
   assert.equal(box("traps").value, "The port is taken");
 
-  bridge.answer("writeMemory", ({ updates }) => ({
-    ok: true,
-    ...MEMORY,
-    global: { ...MEMORY.global, traps: updates.traps ?? [] },
-  }));
+  bridge.answer("writeMemory", ({ updates }) => withTraps(updates.traps ?? []));
   await person.click(element("agentMemorySave")!);
   await until(() => toastText().startsWith("Shared memory saved."));
+  assert.deepEqual(bridge.calls("writeMemory").at(-1)![0].removed?.traps, []);
   await person.press("Escape");
   await until(() => !document.querySelector(".t-scrim"));
   assert.ok(!toastText().startsWith("Not saved yet."));

@@ -2,13 +2,14 @@
 import "./shared-memory.css";
 import type { MemoryUpdates } from "../../../../common/contract/memory.ts";
 import type { BranchMemory, ProjectMemory } from "../../../../common/contract/records/project.ts";
+import { fieldsOf } from "../../../../common/rules/loose-json.ts";
 import { sanitizeSlug } from "../../../../common/rules/projects/branch-slug.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { h } from "../../../design/elements.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
+import { changeStoredFields, readStoredJson } from "../../../shared/page-store.ts";
 import { activeSpace } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
-import { ownState } from "../model/own-state.ts";
 
 const FACTS_SHOWN = 12;
 const SAVED = "Shared memory saved. Every agent picks it up on its next turn.";
@@ -24,17 +25,25 @@ const EXAMPLES: Record<keyof MemoryUpdates, string> = {
 
 type List = Exclude<keyof MemoryUpdates, "goal">;
 
+/** What stood in a box, and what was typed over it. By the time that is saved, something else may be stored. */
+interface Typed<Stored> {
+  stored: Stored;
+  text?: string;
+}
+
 /** A text area, and what it has to say at Save. */
 interface Box {
+  key: keyof MemoryUpdates;
   element: HTMLElement;
   collect(updates: MemoryUpdates, removed: MemoryUpdates): void;
   /** Called when what was collected has been stored. Returns whether more was typed meanwhile. */
   saved(): boolean;
-  hasChanges(): boolean;
+  /** Undefined without changes. */
+  unsaved(): Typed<string | string[]> | undefined;
 }
 
-/** By project folder: what was typed and not saved when the dialog was closed. */
-const unsaved = ownState(() => ({ boxes: new Map<string, Map<string, Box[]>>() }));
+/** Before a project's folder: what was typed there and not saved, which is kept also when the app ends. */
+const UNSAVED_PREFIX = "tamsel_shared_memory_unsaved:";
 
 export async function openMemoryModal(): Promise<void> {
   const repoPath = activeSpace()?.path;
@@ -47,11 +56,10 @@ export async function openMemoryModal(): Promise<void> {
 function showDialog(repoPath: string, first: ProjectMemory): void {
   let memory = first;
   /** The boxes of each scope, so that a look at another one loses nothing that was typed. */
-  const boxes = unsaved.boxes.get(repoPath) ?? new Map<string, Box[]>();
-  unsaved.boxes.delete(repoPath);
+  const boxes = new Map<string, Box[]>();
   let isClosed = false;
   const scope = h("select", { id: "agentMemoryScope", class: "t-field", change: renderFields });
-  const fields = h("div", { id: "agentMemoryFields" });
+  const fields = h("div", { id: "agentMemoryFields", input: () => keep(scope.value) });
   const error = h("p", { id: "agentMemoryError", role: "alert", hidden: true });
   const about = h(
     "p",
@@ -72,16 +80,25 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
     ],
     onClose() {
       isClosed = true;
-      for (const [slug, held] of boxes) if (!held.some((box) => box.hasChanges())) boxes.delete(slug);
-      if (boxes.size === 0) return;
-      unsaved.boxes.set(repoPath, boxes);
-      flashNote("Not saved yet. What you typed is here when you open Shared memory again.");
+      if ([...boxes.values()].flat().some((box) => box.unsaved()))
+        flashNote("Not saved yet. What you typed is here when you open Shared memory again.");
     },
   });
   opened.scrim.id = "agentMemoryModal";
   for (const [at, name] of ["Graduate", "Close", "Save"].entries())
     opened.buttons[at]!.id = `agentMemory${name}`;
   renderScopes("");
+
+  function keep(slug: string): void {
+    const typed = boxes.get(slug)!.map((box) => [`${slug}/${box.key}`, box.unsaved()]);
+    changeStoredFields(UNSAVED_PREFIX + repoPath, (all) => ({ ...all, ...Object.fromEntries(typed) }));
+  }
+
+  /** What a box of the scope on screen begins with. */
+  function begin<Stored>(key: keyof MemoryUpdates, stored: Stored): Typed<Stored> {
+    const kept = fieldsOf(readStoredJson(UNSAVED_PREFIX + repoPath))[`${scope.value}/${key}`];
+    return (kept as Typed<Stored> | undefined) ?? { stored };
+  }
 
   function renderScopes(chosen: string): void {
     scope.replaceChildren(
@@ -98,11 +115,14 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
     const shown =
       boxes.get(scope.value) ??
       (branch
-        ? [goalBox(branch.goal), listBox("Dead ends", "deadEnds", branch.deadEnds)]
+        ? [
+            goalBox(begin("goal", branch.goal)),
+            listBox("Dead ends", "deadEnds", begin("deadEnds", branch.deadEnds)),
+          ]
         : [
-            listBox("Rules", "rules", rules),
-            listBox("Conventions", "conventions", conventions),
-            listBox("Traps", "traps", traps),
+            listBox("Rules", "rules", begin("rules", rules)),
+            listBox("Conventions", "conventions", begin("conventions", conventions)),
+            listBox("Traps", "traps", begin("traps", traps)),
           ]);
     boxes.set(scope.value, shown);
     const record = branch
@@ -127,6 +147,7 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
     const answer = await answerOf(window.zpAgent.writeMemory({ repoPath, branchSlug, updates, removed }));
     if (!answer.ok) return setError(answer.error || "Could not save.");
     const isTyping = sent.filter((box) => box.saved()).length > 0;
+    keep(branchSlug);
     if (!isTyping) boxes.delete(branchSlug);
     // If the user is still typing, here or in another scope, a new drawing would take the box from them.
     if (!isTyping && scope.value === branchSlug) return took(answer, branchSlug, SAVED);
@@ -158,10 +179,11 @@ function showDialog(repoPath: string, first: ProjectMemory): void {
   }
 }
 
-function goalBox(stored: string): Box {
-  const area = textArea("goal", stored);
+function goalBox({ stored, text = stored }: Typed<string>): Box {
+  const area = textArea("goal", text);
   let sent = stored;
   return {
+    key: "goal",
     element: labelled("Goal", area),
     collect(updates) {
       sent = area.value.trim();
@@ -172,12 +194,12 @@ function goalBox(stored: string): Box {
       stored = sent;
       return area.value.trim() !== sent;
     },
-    hasChanges: () => area.value.trim() !== stored,
+    unsaved: () => (area.value.trim() === stored ? undefined : { stored, text: area.value }),
   };
 }
 
-function listBox(label: string, key: List, stored: string[]): Box {
-  const area = textArea(key, stored.join("\n"));
+function listBox(label: string, key: List, { stored, text = stored.join("\n") }: Typed<string[]>): Box {
+  const area = textArea(key, text);
   const linesNow = () =>
     area.value
       .split("\n")
@@ -185,6 +207,7 @@ function listBox(label: string, key: List, stored: string[]): Box {
       .filter(Boolean);
   let sent = { text: "", lines: stored };
   return {
+    key,
     element: labelled(`${label} (one per line)`, area),
     collect(updates, removed) {
       const lines = linesNow();
@@ -196,7 +219,7 @@ function listBox(label: string, key: List, stored: string[]): Box {
       stored = sent.lines;
       return area.value !== sent.text;
     },
-    hasChanges: () => linesNow().join("\n") !== stored.join("\n"),
+    unsaved: () => (linesNow().join("\n") === stored.join("\n") ? undefined : { stored, text: area.value }),
   };
 }
 
