@@ -4,6 +4,7 @@ import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import { h } from "../../design/elements.ts";
 import { menu } from "../../design/menu.ts";
 import { apiSend } from "../../shared/backend-calls.ts";
+import { keepTyped } from "../../shared/kept-fields.ts";
 import { switchButton } from "../../shared/settings-rows.ts";
 import { showToast } from "../../shared/toast.ts";
 import { createDeveloperPack } from "./developer-pack.ts";
@@ -104,6 +105,7 @@ export function createExpansions(showCount: ShowCount): DictationList {
   }
 
   function openSheet(expansion?: Expansion): void {
+    const phrase = lineField(expansion?.trigger ?? "", "my email address");
     const text = h("textarea", {
       class: "t-field",
       rows: 4,
@@ -111,13 +113,14 @@ export function createExpansions(showCount: ShowCount): DictationList {
       placeholder: "ada@example.com",
     });
     text.value = expansion?.expanded_text ?? "";
+    const forget = expansion ? undefined : keepTyped("tamsel_expansion_unsaved", phrase, text);
     openEntrySheet({
       title: expansion ? "Edit expansion" : "Add an expansion",
       text: "Say the phrase while dictating and Tamsel types the text instead.",
       fields: [
         {
           label: "Spoken phrase",
-          input: lineField(expansion?.trigger ?? "", "my email address"),
+          input: phrase,
           note: "Pick a phrase you would not say by accident.",
           missing: "Enter the phrase you will say.",
         },
@@ -125,7 +128,10 @@ export function createExpansions(showCount: ShowCount): DictationList {
       ],
       submit: expansion ? "Save changes" : "Add expansion",
       notSaved: "Could not save that expansion.",
-      save: ([trigger, expanded_text]) => phrases.save(expansion?.id, { trigger, expanded_text }),
+      async save([trigger, expanded_text]) {
+        await phrases.save(expansion?.id, { trigger, expanded_text });
+        forget?.();
+      },
     });
   }
 

@@ -197,6 +197,26 @@ test("an expansion that can't be switched goes back, and the pack's button follo
   control("Remove pack");
 });
 
+test("an expansion that was begun is there again, until it is added", async () => {
+  await open("expansions");
+  await until(() => texts(".dictation-row").length === 1);
+  async function openSheet(): Promise<string[]> {
+    await until(() => texts(".t-dialog").length === 0);
+    await person.click(control("Add expansion"));
+    const fields = [...document.querySelectorAll<HTMLInputElement>(".dictation-sheet .t-field")];
+    return fields.map(({ value }) => value);
+  }
+  await openSheet();
+  await person.type("my sign-off");
+  await person.press("Tab");
+  await person.type("Best regards");
+  await person.press("Escape");
+  assert.deepEqual(await openSheet(), ["my sign-off", "Best regards"]);
+  await person.press("Enter");
+  await until(() => texts(".dictation-row").length === 2);
+  assert.deepEqual(await openSheet(), ["", ""]);
+});
+
 test("files are transcribed one batch after another, and one that fails costs no other", async () => {
   const { world, sent } = await open("transcribe");
   await until(() => texts(".dictation-row").length === 1);
