@@ -49,6 +49,7 @@ const KEPT_KEYS = [
   "tamsel_meeting_notes_unsaved",
   "tamsel_meeting_titles_unsaved",
   "tamsel_meeting_summaries_unsaved",
+  "tamsel_meeting_question_unsent",
   "tamsel_expansion_unsaved",
 ];
 

@@ -6,7 +6,7 @@ import { assert, person, test, until } from "../../../../../test/pages/harness.t
 import type { ApprovalMessage } from "../../../../common/contract/records/chat-message.ts";
 import { installDesign } from "../../../design/ui.ts";
 import { tamselAgentsHome } from "../../agents/index.ts";
-import { createAskPanel } from "./panel.ts";
+import { type AskPanel, createAskPanel } from "./panel.ts";
 
 const bridge = new ScriptedBridge();
 const meeting = (id: string) => ({ id, title: `About ${id}`, started_at: 0 });
@@ -84,4 +84,18 @@ test("the first question needs a yes, and the agent one for all that is more tha
   panel.follow(null);
   assert.equal(panel.isOpen(), false);
   assert.deepEqual(inSight(), [""]);
+});
+
+test("a question that was typed is there again, until it is sent", async () => {
+  localStorage.setItem("tamsel_meeting_ask_ok", "1");
+  const parts = { dashboard: { showView: async () => {} }, toggled() {}, home: tamselAgentsHome };
+  const boxOf = (panel: AskPanel) => panel.element.querySelector("textarea")!;
+  const panel = createAskPanel(parts);
+  document.body.replaceChildren(panel.element);
+  panel.follow(meeting("m3"));
+  panel.open();
+  await person.type("Who writes the notes?");
+  assert.equal(boxOf(createAskPanel(parts)).value, "Who writes the notes?");
+  await person.press("Enter");
+  assert.equal(boxOf(createAskPanel(parts)).value, "");
 });

@@ -4,6 +4,7 @@ import type { AskedMeeting } from "../../../../common/rules/meetings/ask-words.t
 import { h } from "../../../design/elements.ts";
 import { iconButton } from "../../../design/icon-button.ts";
 import { type IconName, iconElement } from "../../../design/icons.ts";
+import { keepTyped } from "../../../shared/kept-fields.ts";
 import { readStored, writeStored } from "../../../shared/page-store.ts";
 import { here } from "../../../shared/platform-words.ts";
 import type { Dashboard } from "../../../shared/screen.ts";
@@ -84,6 +85,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
       if (!thread()?.isRunning) send(box.value);
     },
   });
+  const forgetQuestion = keepTyped("tamsel_meeting_question_unsent", box);
   const sendButton = h(
     "button",
     { type: "button", class: "t-send", click: sendOrStop },
@@ -118,6 +120,7 @@ export function createAskPanel({ dashboard, toggled, home = tamselAgentsHome }: 
   function send(text: string): void {
     if (!meeting || !text.trim()) return;
     box.value = "";
+    forgetQuestion();
     void threads.ask(meeting, text);
     redraw();
   }
