@@ -16,6 +16,9 @@ import { SCREENS } from "./screens.ts";
 migrateLocalStore(window.localStorage, console.info);
 refillPageStore();
 installDesign(window);
+// Many fields are saved when they are left, and a window that closes takes the keyboard from none. The main process hears
+// nothing more after this event.
+window.addEventListener("beforeunload", () => (document.activeElement as HTMLElement | null)?.blur());
 
 const { zpDash } = window;
 const frame = createFrame(SCREENS);

@@ -75,7 +75,6 @@ async function openNotes(anchor: HTMLElement, address: ChatAddress): Promise<voi
   box.addEventListener("blur", saver.flush);
   closed.addEventListener("abort", saver.flush);
   opened.saveNow = saver.flush;
-  window.addEventListener("pagehide", saver.flush, { signal: closed });
   box.value = read.notes;
   box.disabled = false;
   box.focus();
