@@ -94,18 +94,22 @@ export function createChangesTab() {
       isOpen && chatId === shown?.address.chatId && shown.turns.length === 0 ? show(chatId) : undefined,
   };
 
-  /**
-   * Moves the focus from the pressed button to the file in the tab, which is two dozen controls further on.
-   * If the column was closed, it has no size before it is drawn.
-   */
+  /** Moves the focus from the pressed button to the file in the tab, which is two dozen controls further on. */
   function enterFrom(button: HTMLElement, path: string): void {
-    const drawn = new ResizeObserver(() => {
-      if (body.offsetWidth === 0) return;
-      drawn.disconnect();
+    whenDrawn(() => {
       if (document.activeElement !== button) return;
       cameFrom = button;
       const file = shownFiles().find((each) => each.path === path) ?? shownFiles()[0];
       (file?.element.querySelector("button") ?? body).focus({ preventScroll: true });
+    });
+  }
+
+  /** If the column was closed, or has still to read its code, the list has no size yet and can't be scrolled. */
+  function whenDrawn(act: () => void): void {
+    const drawn = new ResizeObserver(() => {
+      if (body.offsetWidth === 0) return;
+      drawn.disconnect();
+      act();
     });
     drawn.observe(body);
   }
@@ -161,7 +165,7 @@ export function createChangesTab() {
     const target = shownFiles().find((file) => file.path === path);
     for (const file of shownFiles()) file.element.classList.toggle("is-target", file === target);
     target?.fold(false);
-    requestAnimationFrame(() => target && body.scrollTo({ top: target.element.offsetTop }));
+    if (target) whenDrawn(() => body.scrollTo({ top: target.element.offsetTop }));
   }
 
   function turnNodes({ metaId, number, prompt }: ChangedTurn): Node[] {

@@ -15,6 +15,15 @@ import { find, openChangedShop, texts, turnFile } from "./outputs.fixture.ts";
 
 const picked = () => find(".agent-diff-bar > button")?.textContent;
 
+// The first in this file, since the column has all its code from then on.
+test("a changed file that is pressed in its card is scrolled to, also when the Changes tab opens for the first time", async () => {
+  await openChangedShop([Array.from({ length: 40 }, (_, at) => turnFile(`src/${at}.ts`))]);
+  await person.click(find(".agent-changes-toggle"));
+  document.querySelectorAll<HTMLElement>(".agent-changes-files > button")[20]!.click();
+  const target = () => find(".agent-diff-file.is-target");
+  await until(() => target() && find(".agent-diff-list").scrollTop === target().offsetTop);
+});
+
 test("an edit shows its first changed lines, the card lists code before notes, and the switch hides both", async () => {
   const edit = fromCodexChanges([
     { path: `${SHOP.path}/src/new.ts`, kind: "add", diff: "let a = 1;\n".repeat(30) },
