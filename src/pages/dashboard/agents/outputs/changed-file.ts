@@ -14,7 +14,7 @@ import { iconElement } from "../../../design/icons.ts";
 import { countLabel } from "../../../shared/formats.ts";
 import { previewColumn } from "../model/preview/column.ts";
 import { textButton } from "../model/preview/controls.ts";
-import { colourLines, diffRow, inChunks, linesNode } from "../turns/changes/code-lines.ts";
+import { colourLines, diffRow, inChunks, linesNode, whenInSight } from "../turns/changes/code-lines.ts";
 import { changeNote, fileMarks } from "../turns/changes/file-marks.ts";
 import { copyButton } from "../turns/copy-button.ts";
 import { languageForPath } from "../turns/markdown/code-tokens.ts";
@@ -24,6 +24,8 @@ const LARGE_FILE_LINES = 200;
 const REVEAL_STEP = 20;
 
 interface Needs {
+  /** Enough other files are drawn at once. */
+  isFar: boolean;
   isSplit(): boolean;
   /** Null when the file is no longer what the turn left. */
   readLines(from: number, to: number): Promise<string[] | null>;
@@ -32,7 +34,7 @@ interface Needs {
 
 export type ChangedFile = ReturnType<typeof changedFile>;
 
-export function changedFile(file: TurnFile, { isSplit, readLines, onFold }: Needs) {
+export function changedFile(file: TurnFile, { isFar, isSplit, readLines, onFold }: Needs) {
   const isDeleted = file.status === "deleted";
   const changed = file.added + file.removed;
   /** The lines that were revealed, by the hunk that their gap stands before. */
@@ -71,8 +73,20 @@ export function changedFile(file: TurnFile, { isSplit, readLines, onFold }: Need
     open,
   );
   const element = h("div", { class: "agent-diff-file" }, head, body);
-  draw();
-  return { element, path: file.path, draw, fold, isFolded: () => Boolean(body.hidden) };
+  /** Stands for the lines of a file that is far, until they come into sight. */
+  const room = h("div", { class: "agent-line-chunk", style: `--rows: ${file.diff.split("\n").length}` });
+  const isDrawn = () => room.parentNode !== body;
+  whenInSight(room, draw);
+  if (isFar && changed <= LARGE_FILE_LINES) body.append(room);
+  else draw();
+  return {
+    element,
+    path: file.path,
+    redraw: () => isDrawn() && draw(),
+    drawAhead: () => isDrawn() || draw(),
+    fold,
+    isFolded: () => Boolean(body.hidden),
+  };
 
   function fold(isFolded: boolean): void {
     body.hidden = isFolded;

@@ -20,6 +20,8 @@ import { ALL, ShownChanges } from "./shown-changes.ts";
 const TAB_ID = "turn-changes";
 const LOOK_KEY = "tamsel.turnDiff";
 const MAX_PROMPT_CHARS = 60;
+/** More files than a tall screen shows. */
+const DRAWN_AHEAD = 20;
 const SKELETON_WIDTHS = [100, 72, 55, 80, 40, 100, 64, 48];
 
 export function createChangesTab() {
@@ -46,7 +48,7 @@ export function createChangesTab() {
     value: look.mode,
     onChange(value) {
       setLook({ mode: value });
-      for (const file of shown?.allFiles() ?? []) file.draw();
+      for (const file of shown?.allFiles() ?? []) file.redraw();
     },
   });
   const wrap = iconButton("wrap", "Wrap long lines");
@@ -162,10 +164,15 @@ export function createChangesTab() {
 
     draw(...chat.shownTurns().toReversed().flatMap(turnNodes));
     body.scrollTop = scrolled;
-    const target = shownFiles().find((file) => file.path === path);
-    for (const file of shownFiles()) file.element.classList.toggle("is-target", file === target);
-    target?.fold(false);
-    if (target) whenDrawn(() => body.scrollTo({ top: target.element.offsetTop }));
+    const files = shownFiles();
+    const at = files.findIndex((file) => file.path === path);
+    const target = files[at];
+    for (const file of files) file.element.classList.toggle("is-target", file === target);
+    if (!target) return;
+    // All that is in sight there has its true height before the list scrolls.
+    for (const file of files.slice(Math.max(0, at - DRAWN_AHEAD), at + DRAWN_AHEAD)) file.drawAhead();
+    target.fold(false);
+    whenDrawn(() => body.scrollTo({ top: target.element.offsetTop }));
   }
 
   function turnNodes({ metaId, number, prompt }: ChangedTurn): Node[] {

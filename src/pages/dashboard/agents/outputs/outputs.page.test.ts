@@ -8,6 +8,7 @@ import { h } from "../../../design/elements.ts";
 import { switches } from "../../../shared/switches.ts";
 import { openInSplit } from "../model/chats/split.ts";
 import { redraw } from "../model/redraw.ts";
+import { announce } from "../model/view-events.ts";
 import { click, goTo, openShop, pickForTab, press, SHOP, strip } from "../preview/column.fixture.ts";
 import { isOnScreen } from "../preview/column-state.ts";
 import { openFolderChanges } from "./folder-changes.ts";
@@ -131,6 +132,19 @@ test("the Changes tab reveals lines while the file is unchanged, follows new tur
 
   await goTo("blog");
   await until(() => texts(".agent-diff-list .t-empty__title")[0] === "No changes yet");
+});
+
+test("a change to hundreds of files draws those that come into sight, and leads to the one that was asked for", async () => {
+  await openChangedShop([Array.from({ length: 300 }, (_, at) => turnFile(`src/${at}.ts`))]);
+  announce({ kind: "changes-asked", chatId: "shop", metaId: "turn-1", path: "src/299.ts" });
+  const files = () => [...document.querySelectorAll(".agent-diff-file")];
+  const linesOf = (at: number) => files()[at]?.querySelectorAll(".agent-line").length;
+  await until(() => linesOf(299) === 3 && files()[299]!.getBoundingClientRect().bottom <= innerHeight);
+  await click("Split");
+  assert.equal(linesOf(150), 0);
+  files()[150]!.scrollIntoView();
+  await until(() => files()[150]!.querySelectorAll(".agent-diff-pair").length === 2);
+  assert.ok(texts(".agent-line").length < 400);
 });
 
 test("Artifacts marks what is new, opens an answer in a tab and a folder in place, and keeps no answer in the page's store", async () => {

@@ -6,6 +6,9 @@ import { type ChangedFile, changedFile } from "./changed-file.ts";
 /** Selects all turns, in place of one turn's `metaId`. */
 export const ALL = "all";
 
+/** To draw all files of a change to a thousand would hold up the window for seconds. */
+const DRAWN_AT_ONCE = 50;
+
 export interface ChangesLook {
   isSplit(): boolean;
   /** A file was folded or unfolded. */
@@ -83,9 +86,11 @@ export class ShownChanges {
       this.#read.set(metaId, { note, files: [], failed: true });
       return;
     }
-    const files = codeFirst(answer.files).map((file) =>
+    const before = this.shownFiles().length;
+    const files = codeFirst(answer.files).map((file, at) =>
       changedFile(file, {
         ...this.#look,
+        isFar: before + at >= DRAWN_AT_ONCE,
         async readLines(from, to) {
           const lines = { ...address, metaId, path: file.path, from, to };
           const read = await window.zpAgent.turnChangesLines(lines).catch(() => null);

@@ -72,10 +72,14 @@ export function inChunks<Item>(items: Item[], rowOf: (item: Item, at: number) =>
     const chunk = h("div", { class: "agent-line-chunk", style: `--rows: ${own.length}` });
     const fill = () => chunk.firstChild || chunk.append(...own.map((item, at) => rowOf(item, from + at)));
     if (from < EAGER_ROWS || index === Math.floor(wanted / CHUNK_ROWS)) fill();
-    else
-      chunk.addEventListener("contentvisibilityautostatechange", (event) => {
-        if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) fill();
-      });
+    else whenInSight(chunk, fill);
     return chunk;
+  });
+}
+
+/** `chunk` has the class of one, and room for its rows. */
+export function whenInSight(chunk: HTMLElement, fill: () => unknown): void {
+  chunk.addEventListener("contentvisibilityautostatechange", (event) => {
+    if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) fill();
   });
 }
