@@ -9,7 +9,16 @@ import { switches } from "../../../shared/switches.ts";
 import { openInSplit } from "../model/chats/split.ts";
 import { redraw } from "../model/redraw.ts";
 import { announce } from "../model/view-events.ts";
-import { click, goTo, openShop, pickForTab, press, SHOP, strip } from "../preview/column.fixture.ts";
+import {
+  click,
+  goTo,
+  openPages,
+  openShop,
+  pickForTab,
+  press,
+  SHOP,
+  strip,
+} from "../preview/column.fixture.ts";
 import { isOnScreen } from "../preview/column-state.ts";
 import { openFolderChanges } from "./folder-changes.ts";
 import { find, openChangedShop, texts, turnFile } from "./outputs.fixture.ts";
@@ -17,12 +26,17 @@ import { find, openChangedShop, texts, turnFile } from "./outputs.fixture.ts";
 const picked = () => find(".agent-diff-bar > button")?.textContent;
 
 // The first in this file, since the column has all its code from then on.
-test("a changed file that is pressed in its card is scrolled to, also when the Changes tab opens for the first time", async () => {
+test("a changed file that is pressed in its card is scrolled to, and the diff stays there behind another tab", async () => {
   await openChangedShop([Array.from({ length: 40 }, (_, at) => turnFile(`src/${at}.ts`))]);
   await person.click(find(".agent-changes-toggle"));
   document.querySelectorAll<HTMLElement>(".agent-changes-files > button")[20]!.click();
   const target = () => find(".agent-diff-file.is-target");
-  await until(() => target() && find(".agent-diff-list").scrollTop === target().offsetTop);
+  const isThere = () => target() && find(".agent-diff-list").scrollTop === target().offsetTop;
+  await until(isThere);
+  await openPages("a");
+  assert.equal(target(), null);
+  await click("Changes");
+  await until(isThere);
 });
 
 test("an edit shows its first changed lines, the card lists code before notes, and the switch hides both", async () => {
