@@ -63,6 +63,9 @@ export function createPanel() {
   pane.append(head, toolbar, agentStrip.element, content, pageBox.element, meta);
   content.addEventListener("mouseup", (event) => copySelectionIn(content, event));
   document.addEventListener("keyup", (event) => isSelectionKey(event) && copySelectionIn(content, event));
+  content.addEventListener("scroll", noteScroll, { capture: true, passive: true });
+  /** How far each tab's content is scrolled, which it forgets behind another tab. */
+  const scrolled = new WeakMap<Node, { left: number; top: number }>();
   let shownTab: PreviewTab | undefined;
   let followed = "";
 
@@ -107,7 +110,8 @@ export function createPanel() {
     holdOnly(toolbar, view.toolbar ?? fileTools.drawnFor(tab, view.tools));
     pageBox.show(body === "page" ? tab : null);
     content.hidden = body === "page";
-    holdOnly(content, body === "page" ? undefined : nodeOf(body, tab));
+    if (body === "page") holdOnly(content, undefined);
+    else fill(nodeOf(body, tab));
     meta.hidden = !view.meta;
     setText(meta, view.meta ?? "");
 
@@ -119,6 +123,20 @@ export function createPanel() {
     tab.wantsKeys = false;
     shownTab = tab;
     places.wasAskedFor = false;
+  }
+
+  /** Long content scrolls in the pane, unless it does so itself. */
+  function fill(node: Node): void {
+    if (content.firstChild === node) return;
+    holdOnly(content, node);
+    const place = scrolled.get(node) ?? { left: 0, top: 0 };
+    for (const area of [content, node]) if (area instanceof Element) area.scrollTo(place);
+  }
+
+  function noteScroll({ target }: Event): void {
+    const node = content.firstChild;
+    if (!node || !(target instanceof Element) || ![content, node].includes(target)) return;
+    scrolled.set(node, { left: target.scrollLeft, top: target.scrollTop });
   }
 
   function drawEmpty(): void {

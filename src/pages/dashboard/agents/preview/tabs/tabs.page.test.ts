@@ -313,3 +313,19 @@ test("text that is selected in a tab is copied", async () => {
   await until(() => toastText() === "Copied");
   assert.deepEqual(bridge.calls("copyText"), [["invoice"]]);
 });
+
+test("a long text begins at its top beside one that was read further down, and each keeps its place", async () => {
+  await openShop();
+  const column = await previewColumn();
+  for (const id of ["one", "two"]) {
+    const text = h("article", { style: "flex: none; height: 4000px" });
+    column.openCustom({ id, label: id, icon: "note", render: () => text });
+    await settled();
+    assert.equal(part("agentPreviewDom").scrollTop, 0);
+    part("agentPreviewDom").scrollTop = id === "one" ? 900 : 300;
+    await settled();
+  }
+  await openPages("a");
+  await click("one");
+  assert.equal(part("agentPreviewDom").scrollTop, 900);
+});
