@@ -12,7 +12,7 @@ import { readStoredJson, writeStoredJson } from "../../../shared/page-store.ts";
 import { addressOf } from "../model/chats/listed-chats.ts";
 import { workFolder } from "../model/chats/place-on-screen.ts";
 import { previewColumn } from "../model/preview/column.ts";
-import { emptyState } from "../model/preview/controls.ts";
+import { emptyState, keepScrolled } from "../model/preview/controls.ts";
 import { changeNote, countsNode } from "../turns/changes/file-marks.ts";
 import { folderChanges, openFolderChanges } from "./folder-changes.ts";
 import { ALL, ShownChanges } from "./shown-changes.ts";
@@ -32,8 +32,6 @@ export function createChangesTab() {
   let isOpen = false;
   /** The button that was pressed by key, for the way back. */
   let cameFrom: HTMLElement | null = null;
-  /** How far the list is scrolled, which it forgets itself when another tab comes in front. */
-  let place = 0;
 
   const picker = h("button", {
     type: "button",
@@ -57,12 +55,7 @@ export function createChangesTab() {
   const foldAll = iconButton("collapse", "Fold all files");
   const body = h("div", { class: "agent-diff-list", role: "region", tabindex: 0 });
   body.ariaLabelledByElements = [picker, summary];
-  body.addEventListener("scroll", () => {
-    place = body.scrollTop;
-  });
-  new ResizeObserver(() => {
-    body.scrollTop ||= place;
-  }).observe(body);
+  const place = keepScrolled(body);
   const bar = h("div", { class: "agent-diff-bar" }, picker, summary, mode.el, wrap, foldAll);
   const node = h("div", { class: "agent-diff-tab" }, bar, body);
   onPress(wrap, () => setLook({ wrap: !look.wrap }));
@@ -163,7 +156,7 @@ export function createChangesTab() {
   }
 
   async function select(chat: ShownChanges, id: string, { byUser = false, path = "" } = {}): Promise<void> {
-    const before = id === chat.selected ? place : 0;
+    const before = id === chat.selected ? place.top : 0;
     chat.select(id, byUser);
     const unread = chat.unread();
     if (unread.length > 0) draw(skeleton());
@@ -171,8 +164,8 @@ export function createChangesTab() {
     if (chat !== shown || chat.selected !== id) return;
 
     draw(...chat.shownTurns().toReversed().flatMap(turnNodes));
-    place = before;
-    body.scrollTop = place;
+    place.top = before;
+    body.scrollTop = before;
     const files = shownFiles();
     const at = files.findIndex((file) => file.path === path);
     const target = files[at];
@@ -195,7 +188,7 @@ export function createChangesTab() {
 
   function draw(...content: Node[]): void {
     body.replaceChildren(...content);
-    place = 0;
+    place.top = 0;
     const turns = shown?.shownTurns() ?? [];
     const sum = (field: "count" | "added" | "removed") =>
       turns.reduce((total, turn) => total + turn[field], 0);

@@ -229,7 +229,7 @@ test("Artifacts marks what is new, opens an answer in a tab and a folder in plac
   await isMarked;
 });
 
-test("the pictures of a grid are small, and made one after the other for the cards in sight", async () => {
+test("the pictures of a grid are small, and made one after the other for the cards in sight, and the grid keeps its place", async () => {
   const photo = h("canvas", { width: 1600, height: 500 }).toDataURL();
   const items = Array.from(
     { length: 90 },
@@ -268,6 +268,11 @@ test("the pictures of a grid are small, and made one after the other for the car
   await until(() => find(".agent-artifact:last-child img"));
   assert.ok(pictures().length < 80, `${pictures().length} pictures`);
   assert.equal(most, 1);
+
+  const { scrollTop } = find(".agent-artifacts-body");
+  await openPages("a");
+  await click("Artifacts");
+  await until(() => scrollTop > 0 && find(".agent-artifacts-body").scrollTop === scrollTop, "the same place");
 });
 
 test("a chat beside the focused one shows that it has made something new", async () => {

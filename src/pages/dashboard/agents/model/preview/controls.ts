@@ -46,3 +46,18 @@ export function statusNode({ kind, title, text, action }: TabStatus): HTMLElemen
   const mark = kind === "loading" ? spinnerElement("lg") : iconElement("warning", 28);
   return emptyState(mark, title, text, ...(action ? [textButton(action.label, action.run)] : []));
 }
+
+/**
+ * An area within a tab's own node stays scrolled as far as it was. It forgets that itself when another tab comes
+ * in front. Whoever fills it with something else meanwhile sets `top`.
+ */
+export function keepScrolled(area: HTMLElement): { top: number } {
+  const place = { top: 0 };
+  area.addEventListener("scroll", () => {
+    place.top = area.scrollTop;
+  });
+  new ResizeObserver(() => {
+    area.scrollTop ||= place.top;
+  }).observe(area);
+  return place;
+}

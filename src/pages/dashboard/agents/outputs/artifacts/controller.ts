@@ -6,6 +6,7 @@ import { readStored, writeStored } from "../../../../shared/page-store.ts";
 import { hasUnseenArtifacts } from "../../model/artifact-marks.ts";
 import { addressOf } from "../../model/chats/listed-chats.ts";
 import { previewColumn } from "../../model/preview/column.ts";
+import { keepScrolled } from "../../model/preview/controls.ts";
 import { openInTab } from "./actions.ts";
 import { type Actions, type ArtifactsView, bodyOf, headOf } from "./drawing.ts";
 import { recordArtifactContents } from "./seen.ts";
@@ -34,6 +35,7 @@ export function createArtifacts() {
   const start = h("div", { class: "agent-artifacts-start" });
   const end = h("div", { class: "agent-artifacts-end" });
   const body = h("div", { class: "agent-artifacts-body", tabindex: -1 });
+  const place = keepScrolled(body);
   const node = h(
     "div",
     { class: "agent-artifacts" },
@@ -79,7 +81,7 @@ export function createArtifacts() {
   }
 
   async function show(chatId: string, highlightId = ""): Promise<void> {
-    if (view?.chatId !== chatId)
+    if (view?.chatId !== chatId) {
       view = {
         chatId,
         status: "loading",
@@ -89,6 +91,8 @@ export function createArtifacts() {
         folder: null,
         highlightId: "",
       };
+      place.top = 0;
+    }
     const own = view;
     own.status = "loading";
     // Noted before the request. A newer one may overtake it, and its list must then mark the item.
