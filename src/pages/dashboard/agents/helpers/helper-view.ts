@@ -21,6 +21,7 @@ import { openChat } from "../model/chats/open-chat.ts";
 import { fillOnce } from "../model/controls.ts";
 import { isHelperRunning } from "../model/live/running-helpers.ts";
 import { previewColumn } from "../model/preview/column.ts";
+import { keepScrolled } from "../model/preview/controls.ts";
 import { state } from "../model/state.ts";
 import { KeptRows, placeRows } from "../turns/kept-rows.ts";
 import { helperMark, helperStateText } from "../turns/rows/helper-row.ts";
@@ -73,6 +74,7 @@ export function createHelperView() {
   thread.addEventListener("scroll", () => {
     following = thread.scrollHeight - thread.scrollTop - thread.clientHeight < AT_END_PX;
   });
+  keepScrolled(thread);
   // The column gives it its height later, and whenever the column is drawn anew.
   new ResizeObserver(keepAtEnd).observe(thread);
 
