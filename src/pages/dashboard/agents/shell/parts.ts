@@ -48,6 +48,7 @@ import { mouseNavigation } from "../tabs/navigation.ts";
 import { tabStrip } from "../tabs/strip.ts";
 import { approvalCards } from "../turns/approval/approval-node.ts";
 import { rowEntrances } from "../turns/entrances.ts";
+import { newFiles } from "../turns/markdown/file-links.ts";
 import { helperSteps } from "../turns/rows/helper-row.ts";
 import { TAB_KINDS } from "./tab-kinds.ts";
 
@@ -73,6 +74,7 @@ export const VIEW_PARTS: ViewPart[] = [
   helperSteps,
   helperView,
   rowEntrances,
+  newFiles,
   workingTicker,
   sendNotices,
   spokenNews,

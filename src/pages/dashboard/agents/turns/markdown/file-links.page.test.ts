@@ -1,5 +1,12 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
-import { chatRecord, closing, exchange, said, user } from "../../../../../../test/pages/agents/records.ts";
+import {
+  chatRecord,
+  closing,
+  exchange,
+  said,
+  tool,
+  user,
+} from "../../../../../../test/pages/agents/records.ts";
 import { bridge, openAgentsView } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ChatRecord } from "../../../../../common/contract/records/chat.ts";
@@ -32,6 +39,22 @@ test("only names whose file is found become links, each is asked for once, and a
   await assertAccessible("links to files");
   await person.click(all("[data-file]")[0]!);
   await until(() => bridge.calls("resolvePath").at(-1)![0].path === "/found/src/tax.ts");
+});
+
+test("a file that was named before it was written is a link in the answer that presents it", async () => {
+  const chatId = await openWith([]);
+  let isWritten = false;
+  bridge.answer("resolvePath", ({ path }) =>
+    isWritten ? { ok: true, path: `/found/${path}`, isDirectory: false } : { ok: false },
+  );
+  const turn = await ask(chatId);
+  turn.stream("I write report.md now.");
+  await atRest();
+  turn.save(said("I write report.md now."));
+  turn.save(tool("Write", "report.md"));
+  isWritten = true;
+  turn.end("All is in report.md.");
+  await until(() => texts(".agent-turn-answer [data-file]").join() === "report.md");
 });
 
 /** What an agent writes, with the file and the line that a click opens. */

@@ -11,6 +11,7 @@ import { h } from "../../../../design/elements.ts";
 import { asItRuns } from "../../../../shared/read-first.ts";
 import { ownState } from "../../model/own-state.ts";
 import { previewColumn } from "../../model/preview/column.ts";
+import type { ViewPart } from "../../model/view-part.ts";
 
 /**
  * A file that wasn't found is looked for again after this time, since an answer may name it before it exists.
@@ -40,6 +41,16 @@ interface PathCheck {
 
 /** The names drawn longest ago first. */
 const paths = ownState(() => ({ checks: new Map<string, PathCheck>() }));
+
+/** Agents mostly name a file, write it, and name it again. By then, it is no longer missing. */
+export const newFiles: ViewPart = {
+  hears: {
+    "message-added"({ message }) {
+      if (message.kind !== "tool") return;
+      for (const [key, { path }] of paths.checks) if (path === "") paths.checks.delete(key);
+    },
+  },
+};
 
 export function filePlaces(cwd: string, answer: string): FilePlaces {
   return { cwd, dirs: foldersNamedIn(answer) };
