@@ -105,7 +105,8 @@ before(async () => {
     "/out": (response) => response.writeHead(302, { location: site.url("/next", "127.0.0.1") }).end(),
     "/next": `<title>Next</title><h1>Next page</h1><button disabled>Off</button><a class="row" href="/missing">Away</a>
       <a class="row" href="/aside" target="_blank">Aside</a>
-      <button class="row" onclick="say(confirm('Sure?'))">Ask</button><button class="row" onclick="alert('Saved'); say('told')">Tell</button>`,
+      <button class="row" onclick="say(confirm('Sure?'))">Ask</button><button class="row" onclick="alert('Saved'); say('told')">Tell</button>
+      <p>Größe wählen</p>`,
   });
 });
 after(async () => {
@@ -374,6 +375,10 @@ test("a step that fails says why, and the rest is not run", async () => {
     [{ action: "click", selector: "button", name: "Off" }, /e\d+ is disabled/],
     [{ action: "select", selector: "h1", value: "x" }, /e\d+: not a dropdown/],
     [{ action: "wait", text: "next", ms: 10 }, /"next" did not appear within 0 s; the page has "Next page"/],
+    [
+      { action: "wait", text: "Größe gewählt", ms: 10 },
+      /did not appear within 0 s; the page has "Größe wählen"/,
+    ],
     [{ action: "eval", expression: "no.where" }, /ReferenceError: no is not defined/],
     [{ action: "viewport", width: 150 }, /viewport needs a width and height between 200 and 3840/],
     [{ action: "upload", selector: "h1", paths: ["x.txt"] }, /"x.txt" is not an absolute path/],

@@ -57,7 +57,7 @@ export function textsNear(wanted: string): string[] {
     .map((line) => line.trim())
     .filter(Boolean);
   const lower = wanted.toLowerCase();
-  const words = lower.split(/\W+/).filter((word) => word.length >= SHORTEST_WORD);
+  const words = lower.split(/[^\p{L}\p{M}\p{N}_]+/u).filter((word) => word.length >= SHORTEST_WORD);
   const holds = (parts: string[]) =>
     lines.filter((line) => parts.some((part) => line.toLowerCase().includes(part)));
   return [...new Set([...holds([lower]), ...holds(words)])]
