@@ -14,14 +14,22 @@ const LINES =
  */
 const PLAIN_NAME =
   /(?<![\w@\/.:$~+\\\-])(?:~\/)?(?:[[\p{L}\p{M}\p{N}_@.\/$+\-]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{VS}]]|\[{1,2}[\w.\-]+\]{1,2}(?=\/|\.\w)|\([\w.@\-]+\)(?=\/)){3,200}(?::\d+(?:[\-:]\d+){0,2}|#L\d+(?:-L?\d+)?|\(\d+(?:, ?\d+)?\))?/gv;
-const FULL_PATH = /(?<![^\s`(["'])~?\/[\w@.-][\w@./-]{0,400}/g;
+/** A letter, a figure or "_" in a path. Chinese and Japanese letters are left out here too. */
+const SIGN = String.raw`[[\p{L}\p{M}\p{N}_]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]]`;
+const FULL_PATH = new RegExp(String.raw`(?<![^\s\`\(\["'])~?\/[${SIGN}.@\-][${SIGN}.@\/\-]{0,400}`, "gv");
 
 /**
  * In a terminal, where nothing marks a path. Its first part needs a letter and its ending two, or times and versions would
  * be links. A folder is told by its second slash. A name may hold blanks, and ends with its first ending.
  */
-const PRINTED_PATH =
-  /(?:~\/|\.{0,2}\/|(?<![\w.@-]))[\d_.@-]*[a-z][\w.@-]*(?:\/[\w.@ -]+?)*?\.[a-z][a-z\d]{1,7}(?![\w@/-]|\.\w)|~?\/[\w.@-]+(?:\/[\w.@-]+)+/gi;
+const PRINTED_PATH = new RegExp(
+  [
+    String.raw`(?:~\/|\.{0,2}\/|(?<![${SIGN}.@\-]))[\d_.@\-]*(?![\d_])${SIGN}[${SIGN}.@\-]*`,
+    String.raw`(?:\/[${SIGN}.@ \-]+?)*?\.[a-z][a-z\d]{1,7}(?![${SIGN}@\/\-]|\.${SIGN})`,
+    String.raw`|~?\/[${SIGN}.@\-]+(?:\/[${SIGN}.@\-]+)+`,
+  ].join(""),
+  "giv",
+);
 /** A longer line is usually minified code: it takes too long to search, and holds nothing to click. */
 const LONGEST_PRINTED_LINE = 4000;
 

@@ -39,6 +39,7 @@ test("a path that an agent prints in a terminal is told from figures, and from t
     ],
     "file.c in /tmp or ~/code, not in /usr/local/bin": ["/usr/local/bin"],
     "● Write(docs/my plan.md)": ["docs/my plan.md"],
+    "/home/jürgen/a.ts:12 and Größe.ts, 保存到/tmp/b.md中": ["/home/jürgen/a.ts", "Größe.ts", "/tmp/b.md"],
   };
   for (const [line, paths] of Object.entries(printed))
     assert.deepEqual(
@@ -67,6 +68,10 @@ test("an answer names at most eight folders", () => {
   assert.deepEqual(foldersNamedIn("In `/tmp/out/`, ~/Desktop/a.png, /tmp, https://x.org/a/b and /tmp/out."), [
     "/tmp/out",
     "~/Desktop",
+  ]);
+  assert.deepEqual(foldersNamedIn("In /home/jürgen/Entwürfe: a.md. 在/tmp, /home/ada/отчёты中"), [
+    "/home/jürgen/Entwürfe",
+    "/home/ada/отчёты",
   ]);
   assert.equal(foldersNamedIn([..."abcdefghi"].map((name) => `/tmp/${name}`).join(" ")).length, 8);
 });
