@@ -66,8 +66,6 @@ export interface Exchange {
  */
 export const NAMING = "Name this coding session";
 
-export type ModelServer = Awaited<ReturnType<typeof openModelServer>>;
-
 export async function openModelServer(wire: Wire, given: ModelScript, folder: string) {
   const script: ModelScript = { [NAMING]: [[{ say: "scripted-name" }]], ...given };
   const received: (Received & { cue: string })[] = [];
