@@ -98,8 +98,7 @@ test("Wren's every tool works the running app, and a chat is deleted only after 
     let answer = await wrenCalls(name, args);
     if (answer.needsConfirm) {
       wrenSays(textOf(answer.say));
-      // Longer than the plain yes that would open a chat whose news has just come.
-      await userSays("Yes, please do");
+      await userSays("Yes");
       answer = await wrenCalls(name, args);
     }
     const told = `${name} ${JSON.stringify(args)}: ${JSON.stringify(answer)}`;

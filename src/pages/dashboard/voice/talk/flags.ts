@@ -46,8 +46,11 @@ export interface TalkFlags {
   hushNextAnswer: boolean;
   /** What the app did at the user's words. Wren says it when the current answer has ended. */
   switchNote: string;
-  /** The finished chat that Wren has offered to open. A yes opens it. */
-  offer: { chatId: string; name: string; until: number } | null;
+  /**
+   * The finished chat that Wren offers to open. A yes opens it if it was begun after `toldAt`, when she could
+   * first be heard telling of it.
+   */
+  offer: { chatId: string; name: string; until: number; toldAt?: number } | null;
   /** Until this time, the orb says that Wren has looked at the screen. */
   lookedUntil: number;
 }

@@ -134,7 +134,10 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
     } else voices.forgetTurn(itemId);
 
     const { flags } = talk;
-    if (flags.offer && flags.offer.until > talk.now() && isYes && !fromSpeakers) {
+    // A yes that was begun before Wren told of the chat answers something else.
+    const { toldAt = Infinity, until = 0 } = flags.offer ?? {};
+    const began = starts.get(itemId) ?? talk.now();
+    if (toldAt <= began && until > talk.now() && isYes && !fromSpeakers) {
       radio.wasWords();
       talk.said("you", transcript);
       return switches.acceptOffer();

@@ -285,11 +285,39 @@ test("finished chats are announced one at a time, and a yes opens the one that w
   assert.deepEqual(played.sent(), ["conversation.item.delete"]);
   played.talk.turnEnded({ chatId: "billing", ok: true });
   await played.turn(1200);
+  await played.hear("output_audio_buffer.started");
   await played.hear("response.done", ANSWER);
+  await played.hear("output_audio_buffer.stopped");
   played.sent();
   await played.say("okay");
   assert.ok(done.includes("open billing"));
   assert.match(played.sent()[0]!, /The app opened the chat "Billing" because the user said yes/);
+});
+
+test("a yes that was begun before Wren tells of a finished chat gets an answer, and doesn't open that chat", async () => {
+  const done: string[] = [];
+  const played = playTalk({ tools: toolsWith(hostWith(done)) });
+  await played.connect();
+  const item = { item_id: "yes" };
+  const wrenIsHeard = () => played.hear("output_audio_buffer.started");
+  const yesIsUnderstood = () =>
+    played.hear("conversation.item.input_audio_transcription.completed", { ...item, transcript: "Yes" });
+  for (const steps of [
+    [wrenIsHeard, yesIsUnderstood],
+    [yesIsUnderstood, wrenIsHeard],
+  ]) {
+    played.talk.turnEnded({ chatId: "billing", ok: true });
+    await played.turn(1200);
+    await played.hear("response.created");
+    await played.hear("input_audio_buffer.speech_started", item);
+    await played.turn(100);
+    for (const step of steps) await step();
+    await played.hear("response.done", ANSWER);
+    assert.equal(played.sent().at(-1), "response.create");
+    assert.ok(!done.includes("open billing"));
+    await played.hear("response.done", ANSWER);
+    await played.hear("output_audio_buffer.stopped");
+  }
 });
 
 test("what a chat has read can't make Wren act, and what the user says meanwhile still does", async () => {
@@ -357,7 +385,9 @@ test("an offer lapses after half a minute", async () => {
   await played.connect();
   played.talk.turnEnded({ chatId: "billing", ok: true });
   await played.turn(1200);
+  await played.hear("output_audio_buffer.started");
   await played.hear("response.done", ANSWER);
+  await played.hear("output_audio_buffer.stopped");
   await played.turn(30_000);
   await played.say("okay");
   assert.ok(!done.includes("open billing"));

@@ -198,6 +198,7 @@ export function createTalk(parts: TalkParts) {
       case "output_audio_buffer.started":
         flags.speaking = true;
         notes.speechStarted();
+        if (flags.offer) flags.offer.toldAt ??= talk.now();
         radio.talkGoing(false);
         talk.redraw();
         break;
