@@ -40,7 +40,7 @@ export interface ChatHelpersParts {
   /** Called with each record that one of the chat's processes prints, before the watch reads it. */
   onRecord(chat: ChatHelpers, watch: ProcessWatch, record: Fields): void;
   onChange(chat: ChatHelpers): void;
-  /** Called with what has ended because its CLI's process did. */
+  /** Called with what was cut off, but for work whose message was taken out of the chat. */
   onCut(chat: ChatHelpers, items: WaitItem[]): void;
 }
 
@@ -94,7 +94,7 @@ export class ChatHelpers {
       onCut: (helpers) =>
         onCut(
           this,
-          helpers.map((helper) => this.#itemOf(helper)),
+          helpers.filter((helper) => this.#isAsked(helper)).map((helper) => this.#itemOf(helper)),
         ),
     });
     this.#watches.set(watch, new WatchedRows(clock));
@@ -134,6 +134,12 @@ export class ChatHelpers {
         .flatMap(({ table }) => table.reports.waiting)
         .map((item) => ({ ...this.#itemOf(item), report: true as const })),
     ];
+  }
+
+  /** Whether the chat still holds the message that the helper works for. One that rests no longer names it, and counts. */
+  #isAsked({ work }: WatchedHelper): boolean {
+    const { messages = [] } = this.#parts.chats.readChat(this.address) ?? {};
+    return work?.errands.some(({ rowId }) => messages.some(({ id }) => id === rowId)) ?? true;
   }
 
   #itemOf({ name, kind, startedAt }: WatchedHelper | ReportItem): WaitItem {

@@ -118,27 +118,70 @@ test("what the app's end cut off in the background is told of, to the user and o
   }
 });
 
-test("a background command that ended with its agent's program is told of, unless the user has stopped it so", async (t) => {
+test("background work that ended with its agent is told of, unless the answer that began it was stopped or taken out", async (t) => {
   const command = { task_id: "dev", task_type: "local_bash", description: "npm run dev" };
-  const listed = { type: "system", subtype: "background_tasks_changed", tasks: [command] };
-  for (const isStopped of [false, true]) {
-    const { app, stage, chat, send, rows, atRest } = await withClaude(t, {
+  const system = (subtype: string, more: object) => ({ print: { type: "system", subtype, ...more } });
+  const listed = system("background_tasks_changed", { tasks: [command] });
+  const scout = { task_id: "scout", task_type: "local_agent", description: "Scout", is_backgrounded: true };
+  const open = () =>
+    withClaude(t, {
       replies: {
-        Serve: [{ print: listed }, { say: "It runs." }],
-        Wait: [{ say: "I wait." }, { hang: "deaf" }],
+        Hello: [{ say: "Hello." }],
+        Wait: [listed, { say: "I wait." }, { hang: true }],
+        Serve: [listed, { say: "It runs." }],
+        // The subagent has answered, and rests beside the command that it leaves.
+        Delegate: [
+          system("task_started", scout),
+          system("background_tasks_changed", { tasks: [scout, { ...command, parent_task_id: "scout" }] }),
+          system("task_notification", { task_id: "scout", status: "completed" }),
+          { say: "It runs." },
+        ],
       },
     });
+  type Opened = Awaited<ReturnType<typeof open>>;
+
+  const kill = async ({ stage, send }: Opened) => {
     given(await send("Serve"));
-    if (isStopped) {
-      const turn = send("Wait");
-      await until(() => app.events.some((event) => event.kind === "delta" && event.text.includes("wait")));
-      given(await app.zp.chatStop(chat));
-      await turn;
-    } else for (const pid of stage.pids("claude").filter(isRunning)) process.kill(pid, "SIGKILL");
-    await atRest();
-    await app.chats.saveAll();
-    const cut = "error: The background command “npm run dev” was stopped when its agent's process ended.";
-    assert.equal(rows().includes(cut), !isStopped, rows().join("\n"));
+    for (const pid of stage.pids("claude")) process.kill(pid, "SIGKILL");
+  };
+  const stop = async ({ app, chat, send }: Opened) => {
+    const turn = send("Wait");
+    await until(() => app.events.some((event) => event.kind === "delta" && event.text.includes("wait")));
+    given(await app.zp.chatStop(chat));
+    await turn;
+  };
+  const stopLater = async (opened: Opened) => {
+    given(await opened.send("Serve"));
+    await stop(opened);
+  };
+  const leaveFolder = async ({ app, chat, send }: Opened) => {
+    given(await send("Delegate"));
+    app.turns.endChatProcesses(chat);
+  };
+  const edit = async ({ app, chat, send }: Opened, index: number) => {
+    for (const text of ["Serve", "Hello"]) given(await send(text));
+    const { id } = onDisk(chat).messages.filter(({ role }) => role === "user")[index]!;
+    given(await app.zp.chatRewind({ ...chat, messageId: id }));
+    given(await send("Hello again"));
+  };
+
+  const cut = "error: The background command “npm run dev” was stopped along with its agent.";
+  const cutScout = "error: The subagent “Scout” was stopped along with its agent.";
+  const served = ["user: Serve", "text: It runs.", "meta"];
+  for (const [act, left] of [
+    [kill, [...served, cut]],
+    [leaveFolder, ["user: Delegate", ...served.slice(1), cutScout]],
+    [stopLater, [...served, "user: Wait", "text: I wait.", cut, "meta"]],
+    [stop, ["user: Wait", "text: I wait.", "meta"]],
+    [(opened: Opened) => edit(opened, 1), [...served, cut, "user: Hello again", "text: Hello.", "meta"]],
+    [(opened: Opened) => edit(opened, 0), ["user: Hello again", "text: Hello.", "meta"]],
+  ] as const) {
+    const opened = await open();
+    await act(opened);
+    await until(() => opened.helpers.list().every(({ running }) => !running));
+    await opened.atRest();
+    await opened.app.chats.saveAll();
+    assert.deepEqual(opened.rows(), left);
   }
 });
 

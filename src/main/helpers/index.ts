@@ -99,7 +99,7 @@ export function createHelpers(host: Host, needs: HelpersNeeds): Helpers {
       onRecord: mailbox.observe,
       onChange: mailbox.remember,
       onCut(chat, items) {
-        if (!host.quit.isQuitting()) sayAllCut(chat, items, "when its agent's process ended");
+        if (!host.quit.isQuitting()) sayAllCut(chat, items, "along with its agent");
       },
     });
     helpers.set(address.chatId, made);

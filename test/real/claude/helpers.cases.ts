@@ -72,6 +72,36 @@ export const CASES: Record<string, RealCase> = {
     assert.equal(pc.rows().filter((row) => row.startsWith("user: ")).length, 2);
   },
 
+  async "Stop tells of a command that it ends along with an earlier subagent"(open) {
+    const command = "echo $$ > pid; while :; do sleep 1; done";
+    const pc = await open({
+      script: {
+        Serve: [
+          [{ tool: "Bash", input: { command, description: "Server", run_in_background: true } }],
+          [{ helper: "Stand by", background: true }],
+          [{ say: "It runs." }],
+        ],
+        ...helper("Stand by", "never", "Done."),
+        Wait: [[{ run: WAITS }]],
+      },
+    });
+    given(await pc.send("Serve"));
+    const turn = pc.send("Wait");
+    await until(() => pc.file("begun") !== null);
+    given(await pc.app().zp.chatStop(pc.chat));
+    await turn;
+    await until(
+      () =>
+        !pc
+          .helpers()
+          .list()
+          .some(({ running }) => running),
+    );
+    await pc.app().chats.saveAll();
+    const told = "error: The background command “Server” was stopped along with its agent.";
+    assert.equal(pc.rows().filter((row) => row === told).length, 1);
+  },
+
   async "a subagent that waits for its own command still runs, also for a quit, and can be stopped"(open) {
     const pc = await open({
       script: {

@@ -56,6 +56,34 @@ export const CASES: Record<string, RealCase> = {
     await until(() => pc.rows().includes("text: It is done."));
   },
 
+  async "Stop tells of a command that an earlier turn has left running, and so does an edit"(open) {
+    const leave = { tool: "exec_command", input: { cmd: FOR_GOOD, yield_time_ms: 500 } };
+    const pc = await open({
+      script: { ...HELLO, ...LONG, Serve: [[leave], [{ say: "It runs." }]] },
+    });
+    const told = () => pc.rows().filter((row) => row.endsWith("was stopped along with its agent.")).length;
+    const cut = async (end: () => Promise<unknown>) => {
+      rmSync(join(pc.project, "pid"), { force: true });
+      given(await pc.send("Serve"));
+      await endsCommand(pc, end);
+    };
+    await cut(async () => {
+      rmSync(join(pc.project, "pid"));
+      const turn = pc.send("Work for long");
+      await until(() => pc.file("pid"));
+      await pc.app().zp.chatStop(pc.chat);
+      await turn;
+    });
+    assert.equal(told(), 1);
+
+    await cut(async () => {
+      given(await pc.send("Hello"));
+      const { id } = pc.saved().messages.findLast(({ role }) => role === "user")!;
+      given(await pc.app().zp.chatRewind({ ...pc.chat, messageId: id }));
+    });
+    assert.equal(told(), 2);
+  },
+
   async "Stop ends the command of a helper too"(open) {
     const pc = await open({
       script: { ...LONG, Delegate: [[{ helper: "Work for long" }], [{ say: "Waiting.", until: "never" }]] },

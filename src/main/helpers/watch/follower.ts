@@ -27,6 +27,8 @@ export interface FollowerParts {
   userStops: Engine["userStops"];
   /** Called after a change that was noticed between two records. */
   onChange(): void;
+  /** Called when all that runs is about to be ended, though the process goes on. */
+  onCut(): void;
 }
 
 export type Follow = (parts: FollowerParts) => HelperFollower;

@@ -29,8 +29,8 @@ export interface WatchParts {
   onChange(): void;
   /** The CLI began a turn by itself, while no turn of the chat held its process. */
   onOwnTurn(): void;
-  /** The process has ended between two turns, and with it these. */
-  onCut(helpers: WatchedHelper[]): void;
+  /** These end although nobody has stopped them: their process does, or a later answer was stopped. */
+  onCut(helpers: readonly WatchedHelper[]): void;
 }
 
 export class ProcessWatch implements AgentWatch {
@@ -47,8 +47,10 @@ export class ProcessWatch implements AgentWatch {
   #errands: readonly Errand[] = [];
   /** A turn of the chat holds the process now, and ends the helpers in it when it is stopped. */
   isInTurn = false;
-  /** The chat has no use for the process any more. */
-  #isDropped = false;
+  /** What ran already when the process's present turn began. */
+  #leftBefore: readonly WatchedHelper[] = [];
+  /** What is cut off has been told of. */
+  #isCutTold = false;
   /** Stands for what goes on in the process besides the helpers in the table. */
   #otherWork?: Work;
 
@@ -63,7 +65,13 @@ export class ProcessWatch implements AgentWatch {
       ended: (done, status, answer) => work.ended(done, status, answer),
       close: (done, how) => work.close(done, how),
     });
-    this.#follower = follow({ table: this.table, clock, userStops, onChange: () => this.#changed() });
+    this.#follower = follow({
+      table: this.table,
+      clock,
+      userStops,
+      onChange: () => this.#changed(),
+      onCut: () => this.#tellCut(),
+    });
     process.watch = this;
     process.tap = (record) => this.#safely(() => (record ? this.#read(record) : this.lose()));
   }
@@ -89,6 +97,8 @@ export class ProcessWatch implements AgentWatch {
 
   turnBegins(errands: readonly Errand[]): void {
     this.#errands = errands;
+    this.#leftBefore = this.table.running;
+    this.#isCutTold = false;
     this.isInTurn = true;
   }
 
@@ -138,10 +148,10 @@ export class ProcessWatch implements AgentWatch {
   /** The process is gone, and with it all that ran in it and all that it would have reported. */
   lose(): void {
     if (!this.#process) return;
+    this.#tellCut();
     this.#process.watch = undefined;
     this.#process.tap = undefined;
     this.#process = undefined;
-    const cut = this.isInTurn || this.#isDropped ? [] : this.table.running;
     this.#noting(() => {
       const { reports } = this.table;
       this.#follower.lost?.();
@@ -150,14 +160,22 @@ export class ProcessWatch implements AgentWatch {
       else reports.drop(reports.waitingFor("cli"));
       this.table.lose();
     });
-    if (cut.length > 0) this.#parts.onCut(cut);
   }
 
   /** Ends the process, and reports on none of its helpers. */
   end(): void {
-    this.#isDropped = true;
+    this.#tellCut();
     this.#process?.process.kill();
     this.table.reports.clear();
+  }
+
+  /** Tells of what runs, since it is about to end. That a stopped turn ends what it has begun itself is no news. */
+  #tellCut(): void {
+    if (this.#isCutTold) return;
+    this.#isCutTold = true;
+    const { running } = this.table;
+    const cut = this.isInTurn ? running.filter((helper) => this.#leftBefore.includes(helper)) : running;
+    if (cut.length > 0) this.#parts.onCut(cut);
   }
 
   /** A turn that the CLI began by itself belongs to the errands of the helpers on which it reports. */
@@ -177,6 +195,8 @@ export class ProcessWatch implements AgentWatch {
 
   #read(record: Fields): void {
     this.#parts.onRecord(record);
+    // A CLI that was told to end may first say of each helper that it has stopped.
+    if (!this.#process?.process.usable) this.#tellCut();
     this.#noting(() => this.#follower.read(record));
   }
 

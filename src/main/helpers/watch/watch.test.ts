@@ -301,6 +301,33 @@ test("Codex: a command that outlives its turn holds the process, and its end is 
   );
 });
 
+test("what an earlier turn has left running is named once when it is cut off, also if the CLI says first that it has ended", () => {
+  const on = (method: string, more: Fields) => ({ method, params: { threadId: "main", ...more } });
+  const command = (id: string, step: string) =>
+    on(`item/${step}`, { item: { type: "commandExecution", id, command: id, exitCode: -1 } });
+  const turn = (step: string, status = "") => on(`turn/${step}`, { turn: { status } });
+  for (const [cli, earlier, stopped] of [
+    [
+      "codex",
+      [turn("started"), command("server", "started"), turn("completed", "completed")],
+      [command("build", "started"), turn("completed", "interrupted"), command("server", "completed")],
+    ],
+    ["claude", [listed(shell("1", "server"))], [listed()]],
+  ] as const) {
+    const cut: string[] = [];
+    const { print, watch, process, entry } = watching(cli, undefined, {
+      onCut: (helpers) => void cut.push(...helpers.map(({ name }) => name)),
+    });
+    print(...earlier);
+    watch.turnBegins([]);
+    // Codex's process goes on after Stop.
+    process.process.usable = cli === "codex";
+    print(...stopped);
+    entry.tap!();
+    assert.deepEqual(cut, ["server"], cli);
+  }
+});
+
 test("Grok: its own report is awaited only where it says that it will wake", () => {
   const { print, reports, watch } = watching("grok");
   const tell = (sessionUpdate: string, subagent_id: string, more: Fields = {}) => ({

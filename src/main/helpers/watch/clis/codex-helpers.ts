@@ -17,7 +17,7 @@ const OUTPUT_CHARS = 2000;
 const LARGEST_OWN_CODE = 128;
 const CHANGE_OF_FOLDER = /^cd (?:"[^"]*"|'[^']*'|\S+) && /;
 
-export const followCodex: Follow = ({ table }) => {
+export const followCodex: Follow = ({ table, onCut }) => {
   /** Each helper's turn, which a stop has to name. */
   const turnIds = new Map<string, string>();
   const stoppedByUser = new Set<string>();
@@ -86,8 +86,11 @@ export const followCodex: Follow = ({ table }) => {
     if (method === "turn/started") inTurn.add(threadId);
     if (method === "turn/completed") {
       inTurn.delete(threadId);
-      // After an interrupt, the app has Codex end the thread's commands.
-      if (turn.status === "interrupted") commands.clear();
+      // After an interrupt, the app has Codex end the thread's commands, also those of earlier turns.
+      if (turn.status === "interrupted") {
+        commands.clear();
+        onCut();
+      }
       for (const [id, { command }] of commands)
         if (!table.isRunning(id)) table.start(id, { kind: "shell", name: plainLine(command) });
     }
