@@ -42,14 +42,14 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
   const isDirty = () => open.isResumed || editor.isDirty();
   const status = h("span", { class: "agent-editor-status", role: "status" }, editor.hint);
   const cancelButton = textButton("Cancel", cancel);
-  const saveButton = textButton("Save", save, "primary");
+  const saveButton = textButton("Save", () => save(), "primary");
   cancelButton.dataset.tip = "Cancel (Esc)";
   saveButton.dataset.tip = here("Save (Cmd+S)");
   // A press on a button leaves the caret where it is.
   const keepCaret = (event: Event) => (event.target as Element).closest("button") && event.preventDefault();
   const buttons = [...(editor.buttons ?? []), cancelButton, saveButton];
   const foot = h("div", { class: "agent-editor-foot", mousedown: keepCaret }, status, ...buttons);
-  const body = h("div", { class: "agent-editor", keydown: onKey }, editor.body, foot);
+  const body = h("div", { class: "agent-editor", tabindex: -1, keydown: onKey }, editor.body, foot);
   open.editor = keepingPlace({ body, meta: metaLine("Editing", "nothing is written until you click Save") });
   // An edit that comes back with the page doesn't take the focus, since nobody has just asked for it.
   if (!open.isResumed) whenShown(body, editor.focus);
@@ -60,7 +60,7 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
     if (event.defaultPrevented || event.isComposing || (!isSave && event.key !== "Escape")) return;
     event.preventDefault();
     event.stopPropagation();
-    void (isSave ? save() : cancel());
+    void (isSave ? save({ byKey: true }) : cancel());
   }
 
   function cancel(): void {
@@ -77,11 +77,13 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
       });
   }
 
-  async function save(): Promise<void> {
+  async function save({ byKey = false } = {}): Promise<void> {
     if (tab.saving) return;
     if (!isDirty() && !force) return end();
     const focused = document.activeElement as HTMLElement;
     setSaving(true);
+    // The key is often pressed in the middle of a sentence. If the focus were lost, an agent would get its rest.
+    if (byKey) body.focus({ preventScroll: true });
     say("Saving...");
     // The tab has the path as it is now: the file's project may have been moved.
     const edit = { path: tab.path!, text: editor.text(), base: { size, mtimeMs }, force };

@@ -10,7 +10,7 @@ import type { TabEditor } from "../model/preview/tabs.ts";
 import { state } from "../model/state.ts";
 import { announce } from "../model/view-events.ts";
 import { find, texts } from "../outputs/outputs.fixture.ts";
-import { click, isSeen, openShop, press, SHOP, settled, strip } from "../preview/column.fixture.ts";
+import { click, isSeen, openShop, part, press, SHOP, settled, strip } from "../preview/column.fixture.ts";
 import { openFile } from "./viewers.fixture.ts";
 
 function isInSight(node: Element): boolean {
@@ -89,6 +89,24 @@ test("after an edit the file is shown where it was read, whether it was saved or
     const isThere = () => !find(".agent-editor") && find(".agent-viewer").textContent.includes(words);
     await until(() => isThere() && find(".agent-viewer").scrollTop === 900, `the place after ${button}`);
   }
+});
+
+test("what is typed on right after a save goes to no agent", async () => {
+  await openShop();
+  await openFile("notes.md", { content: "Buy milk." });
+  const { promise: written, resolve: write } = Promise.withResolvers<void>();
+  bridge.answer("previewSaveMarkdown", () => written.then(() => ({ ok: true, size: 10, mtimeMs: 2 })));
+  await click("Edit");
+  await until(() => document.activeElement === find(".agent-editor textarea"));
+  await person.type(" Clean");
+  await press("Control+S");
+  await person.type(" the kitchen");
+  write();
+  await until(() => !find(".agent-editor"));
+  await person.type(" and the bath");
+  await press("Enter");
+  assert.equal(part<HTMLTextAreaElement>("agentComposerInput").value, "");
+  assert.deepEqual(bridge.calls("chatSend"), []);
 });
 
 test("an open text or table that has been deleted offers its changes and what it held, and no empty page", async () => {
