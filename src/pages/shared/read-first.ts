@@ -31,6 +31,14 @@ export function asItRuns(text: string): string {
   });
 }
 
+/**
+ * For the text and the name of a file that the user only reads. Wide, narrow and fixed blanks stay blanks there: Japanese
+ * and French need them, and so do the names of screenshots.
+ */
+export function asItReads(text: string): string {
+  return text.replaceAll(/\P{Zs}+/gu, (words) => asItRuns(words));
+}
+
 /** A text of several lines, for an element that keeps line breaks. */
 export function wholeText(text: string): (string | HTMLElement)[] {
   return foldEmptyLines(text.split("\n")).flatMap((line, index) => [

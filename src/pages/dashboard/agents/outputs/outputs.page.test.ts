@@ -69,18 +69,19 @@ test("an edit shows its first changed lines, the card lists code before notes, a
   );
 });
 
-test("signs that would reorder or hide code or a file's name are written out", async () => {
-  const path = "src/evil\u202egnp.sh";
-  const line = "/*\u202e } \u2066if (isAdmin)\u2069 \u2066 begin admins only */";
+test("signs that would reorder or hide code or a file's name are written out, and wide blanks are blanks", async () => {
+  const path = "src/9.41\u202fPM evil\u202egnp.sh";
+  const line = "/*\u202e } \u2066if (isAdmin)\u2069 \u2066 begin admins only */ // 山田\u3000太郎\u00a0!";
   const edit = fromCodexChanges([{ path: `${SHOP.path}/${path}`, kind: "add", diff: line }])!;
   const changed = turnFile(path, { diff: `@@ -0,0 +1 @@\n+${line}` });
   await openChangedShop([[changed]], [tool("Edit", path, { edit })]);
   await person.click(find(".agent-turn summary"));
   await person.click(find(".agent-changes-head > .t-btn"));
   await until(() => texts(".agent-line").length === 2);
-  const shown = "/*\\u202e } \\u2066if (isAdmin)\\u2069 \\u2066 begin admins only */";
+  const shown =
+    "/*\\u202e } \\u2066if (isAdmin)\\u2069 \\u2066 begin admins only */ // 山田\u3000太郎\u00a0!";
   assert.deepEqual(texts(".agent-line-code"), [shown, shown]);
-  assert.deepEqual([...new Set(texts(".agent-change-path"))], ["src/evil\\u202egnp.sh"]);
+  assert.deepEqual([...new Set(texts(".agent-change-path"))], ["src/9.41\u202fPM evil\\u202egnp.sh"]);
   await picture("written-out");
 });
 

@@ -2,7 +2,7 @@
 
 import { baseName } from "../../../../../common/rules/preview/file-kinds.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
-import { asItRuns } from "../../../../shared/read-first.ts";
+import { asItReads } from "../../../../shared/read-first.ts";
 import { workFolder } from "../../model/chats/place-on-screen.ts";
 import { flashNote } from "../../model/notes.ts";
 import { redrawPreview } from "../../model/preview/column.ts";
@@ -100,7 +100,7 @@ function fileTab(path: string, { label, status }: OpenSettings): PreviewTab {
   return {
     id: newTabId("file"),
     type: typeForFile(path),
-    label: asItRuns(label || baseName(path) || "File"),
+    label: asItReads(label || baseName(path) || "File"),
     path,
     status,
     isOpening: true,

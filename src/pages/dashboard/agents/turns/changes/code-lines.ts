@@ -2,7 +2,7 @@
 import "./code-lines.css";
 import { type DiffLine, lineNumber, SIGNS } from "../../../../../common/rules/preview/diff-layout.ts";
 import { h } from "../../../../design/elements.ts";
-import { asItRuns } from "../../../../shared/read-first.ts";
+import { asItReads } from "../../../../shared/read-first.ts";
 import { type CodeRun, codeTokens } from "../markdown/code-tokens.ts";
 
 const CHUNK_ROWS = 100;
@@ -46,7 +46,7 @@ export function diffRow(
 
 export function lineRow(numbers: (number | undefined)[], runs: CodeRun[], sign?: string): HTMLElement {
   const code = runs.map(({ kind, text }) => {
-    const shown = asItRuns(text);
+    const shown = asItReads(text);
     return kind ? h("span", { class: `agent-tok-${kind}` }, shown) : shown;
   });
   return h(

@@ -12,7 +12,7 @@ import { describe, h } from "../../../../design/elements.ts";
 import { iconButton, onPress } from "../../../../design/icon-button.ts";
 import { iconElement } from "../../../../design/icons.ts";
 import { countLabel } from "../../../../shared/formats.ts";
-import { asItRuns } from "../../../../shared/read-first.ts";
+import { asItReads } from "../../../../shared/read-first.ts";
 import { ownState } from "../../model/own-state.ts";
 import { previewColumn } from "../../model/preview/column.ts";
 import { copyButton } from "../copy-button.ts";
@@ -48,7 +48,7 @@ export function editCards({ files, moreFiles }: EditDiff, chat: OpenedChat, mess
   const picker = h(
     "select",
     { "aria-label": "File in this edit", change: () => change({ file: picker.selectedIndex }) },
-    ...files.map((file) => h("option", { selected: file === current() }, asItRuns(labelOf(file)))),
+    ...files.map((file) => h("option", { selected: file === current() }, asItReads(labelOf(file)))),
   );
   const marks = h("span", { class: "agent-edit-marks" });
   const body = h("div", { class: "agent-edit-body" });

@@ -4,7 +4,7 @@ import type { FileStatus } from "../../../../../common/contract/records/turn-cha
 import { baseName } from "../../../../../common/rules/preview/file-kinds.ts";
 import { h } from "../../../../design/elements.ts";
 import { fmtInt } from "../../../../shared/formats.ts";
-import { asItRuns } from "../../../../shared/read-first.ts";
+import { asItReads } from "../../../../shared/read-first.ts";
 
 interface Counts {
   added: number;
@@ -23,9 +23,9 @@ export function pathNode(path: string, tip = path): HTMLElement {
   const name = baseName(path);
   return h(
     "span",
-    { class: "agent-change-path", "data-tip": asItRuns(tip) },
-    h("span", {}, asItRuns(path.slice(0, path.length - name.length))),
-    h("span", {}, asItRuns(name)),
+    { class: "agent-change-path", "data-tip": asItReads(tip) },
+    h("span", {}, asItReads(path.slice(0, path.length - name.length))),
+    h("span", {}, asItReads(name)),
   );
 }
 

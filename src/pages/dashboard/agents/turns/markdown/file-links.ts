@@ -8,7 +8,7 @@ import {
   withoutLines,
 } from "../../../../../common/rules/answers/file-names.ts";
 import { h } from "../../../../design/elements.ts";
-import { asItRuns } from "../../../../shared/read-first.ts";
+import { asItReads } from "../../../../shared/read-first.ts";
 import { ownState } from "../../model/own-state.ts";
 import { previewColumn } from "../../model/preview/column.ts";
 import type { ViewPart } from "../../model/view-part.ts";
@@ -108,7 +108,7 @@ function offerName(element: HTMLElement, places: FilePlaces): void {
   // With this attribute, a name that grows in a streamed answer gets a new element. So the result for its
   // beginning can't make a link of it.
   element.dataset.fileName = name;
-  const shown = asItRuns(name);
+  const shown = asItReads(name);
   offerPath(withoutLines(name), places, (path) => {
     if (shown !== name) element.textContent = shown;
     element.classList.add("agent-md-path");
