@@ -1,6 +1,7 @@
 /** A table that has elements only for the rows in sight, however long it is. */
 import "./grid.css";
 import type { CellRange } from "../../../../common/contract/records/preview.ts";
+import { measure } from "../../../../common/rules/diagrams/sizes.ts";
 import { MAX_TABLE_COLUMNS } from "../../../../common/rules/preview/delimited.ts";
 import { h } from "../../../design/elements.ts";
 import { scrollArea } from "./file-tab.ts";
@@ -9,7 +10,7 @@ const ROW_HEIGHT = 30;
 const OVERSCAN = 12;
 /** Columns take their widths from the first rows, so that they stand still while the table scrolls. */
 const SAMPLE_ROWS = 200;
-const COLUMN = { least: 84, most: 360, perLetter: 7.4, padding: 24 };
+const COLUMN = { least: 84, most: 360, textSize: 12, padding: 24 };
 
 export interface GridData {
   label: string;
@@ -135,7 +136,7 @@ function widthOf(data: GridData, column: number): number {
   return Math.min(Math.max(width, last), COLUMN.most);
 }
 
-const textWidth = (text: string) => Math.ceil(text.length * COLUMN.perLetter) + COLUMN.padding;
+const textWidth = (text: string) => Math.ceil(measure(text, COLUMN.textSize)) + COLUMN.padding;
 
 export const columnsMeta = (columns: number) =>
   columns > MAX_TABLE_COLUMNS && `showing first ${MAX_TABLE_COLUMNS} columns`;

@@ -241,6 +241,15 @@ test("a long table draws only the rows in sight, and its cells and rows are edit
   assert.equal(strip(), "[cities.csv]");
 });
 
+test("a table's columns have room for Chinese and Japanese words", async () => {
+  await openShop();
+  const name = "株式会社山田製作所";
+  await openFile("customers.csv", { content: `顧客名,id\n${name},1\n` });
+  // This computer may have no font for them. In any font they are as wide as they are high.
+  const letters = name.length * Number.parseFloat(getComputedStyle(find(".agent-grid td")).fontSize);
+  assert.ok(find(".agent-grid td").clientWidth >= letters + 20, "the whole name fits");
+});
+
 test("a table that was being edited when the app ended goes on, follows its project, and is gone once discarded", async () => {
   const key = "tamsel_preview_unsaved";
   const left = {
