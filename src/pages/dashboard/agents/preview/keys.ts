@@ -1,5 +1,6 @@
 /** What the view's keys do in the column. */
 import { element } from "../model/frame.ts";
+import { flashNote } from "../model/notes.ts";
 import { focusedPane } from "../model/panes.ts";
 import { say } from "../model/spoken-line.ts";
 import { column, type Half, isCoveringChat, isOnScreen, setOpen, showChat } from "./column-state.ts";
@@ -34,6 +35,12 @@ export function columnHearsTyping(): boolean {
     !content.querySelector(WRITES) &&
     (focused.closest(".agent-diff-list") || !focused.closest("button, summary, a"));
   return focusIsInColumn() && !isOnlyRead;
+}
+
+/** The word that is looked for is typed next, and Enter after it. In the message box, it would go to an agent. */
+export function refuseSearch(): void {
+  element(PANES.preview)!.focus({ preventScroll: true });
+  flashNote("You can't search for a word here yet.");
 }
 
 /** A key that is held down acts once, here and below. */

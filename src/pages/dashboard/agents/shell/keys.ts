@@ -63,6 +63,7 @@ import {
   goToAddressField,
   hasAddressField,
   newColumnTab,
+  refuseSearch,
   reloadColumnTab,
   reopenColumnTab,
   stepBack,
@@ -121,6 +122,7 @@ const KEYS: KeyRow[] = [
   { key: command("w"), when: focusIsInColumn, run: closeColumnTab },
   { key: isReopenTabKey, when: focusIsInColumn, run: reopenColumnTab },
   { key: command("l"), when: hasAddressField, run: goToAddressField },
+  { key: command("f"), when: () => focusIsInColumn() && !columnHearsTyping(), run: refuseSearch },
   { key: isReloadKey, when: () => focusIsIn("preview"), run: reloadColumnTab },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: once(stepBack) },
   {

@@ -1,5 +1,5 @@
 /** What is typed lands in the message box, whatever was pressed or chosen before, unless it can be meant for a field. */
-import { bridge } from "../../../../../test/pages/agents/view.ts";
+import { bridge, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, test, until } from "../../../../../test/pages/harness.ts";
 import { menu } from "../../../design/menu.ts";
 import { element } from "../model/frame.ts";
@@ -80,6 +80,18 @@ test("after a click on what can only be read beside the chat, one writes on in t
   await person.click({ x: left + 20, y: bottom - 20 });
   await person.type(", please");
   assert.equal(box().value, "Not this line, please");
+});
+
+test("the word that is looked for in a diff goes to no agent", async () => {
+  await openChangedShop([[turnFile("src/cart.ts")]]);
+  await click("Open diff");
+  const line = () => document.querySelector(".agent-diff-list .agent-line-code");
+  await until(line);
+  await person.click(line()!);
+  await person.press("Control+F");
+  await person.type("TODO\n");
+  assert.deepEqual([box().value, bridge.calls("chatSend")], ["", []]);
+  assert.match(toastText(), /can't search/);
 });
 
 test("no other panel of the message box takes its letters, but a text field in one does", async () => {
