@@ -130,6 +130,10 @@ export class OpenFile {
       whenShown(fresh, () => fresh.scrollTo(place));
       this.#keepsPlace = false;
     }
+    // Otherwise its keys would no longer scroll, and what is typed over it would not reach the message box. Whoever has
+    // pressed something else by then stays there.
+    if (fresh && fresh !== last && last?.contains(document.activeElement))
+      whenShown(fresh, () => document.activeElement?.contains(fresh) && fresh.focus({ preventScroll: true }));
     this.#drawn = keepingPlace(drawn);
     redrawPreview();
   }
@@ -218,8 +222,8 @@ export function scrollArea(label: string, ...content: Node[]): HTMLElement {
   return h("div", { class: "agent-viewer", role: "group", tabindex: 0, "aria-label": label }, ...content);
 }
 
-function scrollerOf({ body }: TabView): Element | null {
-  if (!(body instanceof Element)) return null;
+function scrollerOf({ body }: TabView): HTMLElement | null {
+  if (!(body instanceof HTMLElement)) return null;
   return body.matches(".agent-viewer") ? body : body.querySelector(".agent-viewer");
 }
 

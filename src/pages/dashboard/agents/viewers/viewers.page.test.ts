@@ -483,10 +483,12 @@ test("an open file is read again only when it was written, and then stays where 
   turn.end("Done");
   await settled();
   assert.equal(bridge.calls("previewReadFile").length, reads);
+  viewer().focus();
   written("2", { content: "new\n".repeat(200) });
   await until(() => viewer().textContent.includes("new") && viewer().scrollTop === 900);
   await settled();
   assert.deepEqual(bridge.calls("previewFollowFile").at(-1), [{ path: file.path, version: "2" }]);
+  assert.equal(document.activeElement, viewer(), "its keys go on scrolling");
 
   const notes = await openFile("notes.md", { content: "Old" });
   await click("Edit");
