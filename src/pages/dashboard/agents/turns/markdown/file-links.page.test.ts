@@ -77,6 +77,7 @@ const POINTERS: [written: string, opens: string][] = [
   ["[here](src/cart.ts:12)", "src/cart.ts:12"],
   ["[here](src/cart.ts#L12)", "src/cart.ts:12"],
   ["[here](src/cart.ts#L12C5-L13C1)", "src/cart.ts:12"],
+  ["[here](src/cart.ts#the-total)", "src/cart.ts"],
   ["[cart.ts:12](src/cart.ts)", "src/cart.ts:12"],
   ["[`cart.ts`](/w/shop/src/cart.ts:12)", "src/cart.ts:12"],
   ["app/[slug]/page.tsx:12", "app/[slug]/page.tsx:12"],

@@ -54,11 +54,11 @@ function openableAddress(target: string): string {
 }
 
 /**
- * The path in a link's target, without a line reference such as ":12-40". Empty for a target that has a
- * scheme or a host, or is an anchor.
+ * The path in a link's target, without a line reference such as ":12-40" or a section such as "#install".
+ * Empty for a target that has a scheme or a host, or is an anchor.
  */
 function localPath(target: string): string {
-  const path = withoutLines(target);
+  const path = withoutLines(target).replace(/(?<=\.\w+)#[^./]*$/, "");
   return /^(?:[a-z][a-z\d+.-]+:|[/\\]{2}|#)/i.test(path) ? "" : path;
 }
 
