@@ -69,6 +69,8 @@ test("with no other login the chat is offered the other agents", async (t) => {
     const row = onDisk(chat).messages.at(-1)!;
     assert.deepEqual(row.kind === "error" && row.limit, { cli: "claude", ...limit });
     assert.match(row.text, words);
+    // The next message may come after a sign-in elsewhere, of which a kept process would know nothing.
+    assert.equal(app.engine.released.includes(chat.chatId), !limit.transient);
   }
 });
 

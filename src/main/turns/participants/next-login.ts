@@ -8,6 +8,7 @@ import { isTransientLimit, quotaResetText } from "../agent-quota.ts";
 import { failoverLine } from "../agent-turn-log.ts";
 import { switchModels } from "../launch/turn-settings.ts";
 import type { TurnParticipant } from "../participant.ts";
+import { releaseProcesses } from "../running/agent-chat-processes.ts";
 import type { Turn } from "../turn.ts";
 import type { TurnServices } from "../turn-services.ts";
 
@@ -52,7 +53,11 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
 
   if (!to) {
     log(failoverLine({ chatId, cli, from: from.id, transient }));
-    if (!transient) profiles.markRateLimited(cli, from.id);
+    if (!transient) {
+      profiles.markRateLimited(cli, from.id);
+      // The user may sign in with another account in a terminal, and some CLIs read their login only when they start.
+      releaseProcesses(services, address);
+    }
     const spent = AGENT_CLIS.filter((each) => profiles.isSpent(each));
     const resetText = transient ? "" : quotaResetText(said, clock.now());
     const limit = { cli, maker: makerIn(turn.settings.choiceId), resetText, transient, spent };

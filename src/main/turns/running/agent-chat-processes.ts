@@ -108,7 +108,7 @@ export function answerApproval({ runtimes }: TurnServices, answer: ApprovalAnswe
 }
 
 /** Ends the processes that wait for the chat's next message, but none in which background agents still run. */
-function releaseProcesses({ chats, engine }: TurnServices, address: ChatAddress): number {
+export function releaseProcesses({ chats, engine }: TurnServices, address: ChatAddress): number {
   return engine.stopSessions(sessionsOf(address.chatId, chats.readChat(address)), { keepHeld: true });
 }
 
