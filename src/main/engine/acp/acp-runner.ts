@@ -2,7 +2,7 @@
 import { messageOf } from "../../base/page-registry.ts";
 import { type TurnResult, turnFailure } from "../agent-events.ts";
 import { isChatTurn } from "../agent-options.ts";
-import { launchSignature } from "../processes/kept-process.ts";
+import { isHeld, launchSignature } from "../processes/kept-process.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import { type KeptRunner, ownerOf, takeForTurn } from "../turn/kept-runner.ts";
 import type { RunOneShot } from "../turn/kept-turn.ts";
@@ -39,7 +39,8 @@ async function run(
     settings: cli.settings(setup, access),
     ...(cli.oneShotSwitch && { runOneShot }),
   };
-  const runOn = (server: AcpServer) => new AcpTurn(turn, server, pool, plan).run();
+  const runOn = (server: AcpServer, startAnew?: RunOneShot) =>
+    new AcpTurn(turn, server, pool, { ...plan, startAnew }).run();
   const owner = ownerOf(turn);
   if (turn.adopt) {
     const reporting = pool.takeAdoptable(owner);
@@ -52,7 +53,8 @@ async function run(
   // from the access and the folders, which are in the signature.
   const signature = JSON.stringify([launchSignature(launch(), settings.cwd), access, settings.extraDirs]);
   const parked = isChatTurn(settings) && takeForTurn(turn, pool, signature);
-  if (parked instanceof AcpServer) return runOn(parked);
+  if (parked instanceof AcpServer)
+    return runOn(parked, isHeld(parked) ? undefined : () => run(cli, turn, pool, runOneShot));
 
   let server: AcpServer;
   try {

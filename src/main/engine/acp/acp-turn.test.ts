@@ -76,6 +76,24 @@ test("a further turn sends only what has changed, and a change of access costs t
   assert.deepEqual([cli.signals, world.puppets.length], [["SIGTERM"], 2]);
 });
 
+test("a model that the user has given the CLI since is known to a new process, unless agents work in the old one", async () => {
+  for (const isBusy of [false, true]) {
+    const agentWatch = { ...simpleWatch(), busy: () => isBusy };
+    const { cli, sent: first, world } = await turnOf("opencode", { agentWatch });
+    await answerLast(cli);
+    await first;
+    const newer = { agentWatch, sessionId: "s1", choiceId: "opencode:a/newer" };
+    const { sent } = await turnOf("opencode", newer, "session/set_config_option", world);
+    await answerLast(cli, "Invalid params: model not found: a/newer");
+    if (!isBusy) {
+      const started = await serveUntil(world.puppets);
+      started.print(acp.text("Hi."));
+      await answerLast(started);
+    }
+    assert.deepEqual([(await sent).ok, cli.signals], isBusy ? [false, []] : [true, ["SIGTERM"]]);
+  }
+});
+
 test("a process whose key was refused isn't kept, since it reads a new one only when it starts", async () => {
   for (const [error, signals] of [
     ["Internal error: Invalid API key", ["SIGTERM"]],

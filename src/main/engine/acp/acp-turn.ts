@@ -34,6 +34,8 @@ interface AcpPlan {
   settings: SessionSettings;
   /** The way out of a process that fails before it has the message, for a CLI that has one. */
   runOneShot?: RunOneShot;
+  /** Runs the turn on a new process. Set if this one has been kept, and no background agent works in it. */
+  startAnew?: RunOneShot;
 }
 
 export class AcpTurn extends KeptTurn {
@@ -161,7 +163,10 @@ export class AcpTurn extends KeptTurn {
     const { sessionId } = server;
     // Only now, so that a one-shot run in this one's place doesn't resume a session in which nothing was ever said.
     if (sessionId && sessionId !== turn.sessionId()) turn.emit({ kind: "session", sessionId });
+    const { startAnew } = this.#plan;
     if (!sessionId) this.#notOpened(refusal);
+    // The CLI reads its settings only when it starts. The user may have added the model since.
+    else if (refusal && startAnew) this.fallBack(startAnew);
     else if (refusal) this.#fail(refusal);
     return goesOn();
   }
