@@ -53,7 +53,10 @@ function codexLaunch(setup: TurnSetup) {
   const sandbox = lastingSandbox(setup.facts.sandbox, setup.services.shell.home);
   const lasting = setup.argv({ kept: true, sandbox }).args;
   const program = launch.args.slice(0, launch.args.length - args.length);
-  const signature = launchSignature({ ...launch, args: [...program, ...lasting] }, setup.settings.cwd);
+  const started = launchSignature({ ...launch, args: [...program, ...lasting] }, setup.settings.cwd);
+  // Codex starts the user's MCP servers only once, and they may have added one in a terminal. The rest of its settings
+  // doesn't count: it changes them by itself, as when it first works in a folder.
+  const signature = JSON.stringify([started, setup.facts.config?.mcp_servers]);
   return {
     signature,
     start(sessionId: string): CodexServer | undefined {

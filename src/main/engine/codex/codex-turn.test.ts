@@ -115,6 +115,28 @@ test("another model keeps the process, and another mode waits for the old one to
   assert.equal(sentAs(next.cli, "thread/resume")[0]?.threadId, "s1");
 });
 
+test("an MCP server that was added in a terminal is there from the next message on, and Codex's own notes end no process", async (t) => {
+  const folder = scratchFolder(t);
+  const { begin, puppets } = codexEngine();
+  const starts: number[] = [];
+  for (const settings of [
+    "",
+    "[projects.'/work']\ntrust_level = 'trusted'",
+    "[mcp_servers.notes]\ncommand = 'notes'",
+  ]) {
+    writeWhole(join(folder, "config.toml"), settings);
+    const before = puppets.at(-1);
+    const { cli } = await begin({ ...CODEX, sessionId: "s1", env: { CODEX_HOME: folder } });
+    if (cli !== before) before?.close(null);
+    await setImmediate();
+    await agreeUntil(cli);
+    await reply(cli, "turn/start");
+    cli.print(codex.started, codex.completed());
+    starts.push(puppets.length);
+  }
+  assert.deepEqual(starts, [1, 1, 2]);
+});
+
 test("a message takes the process that still opens ahead, and learns its thread from it", async () => {
   const { engine, running, puppets } = codexEngine();
   const ahead = () => engine.createAgent({ ...CODEX, cwd: "/" }).prewarm();
