@@ -183,14 +183,22 @@ test("neither an empty result nor a report of earlier work stands in for the ans
   }
 });
 
-test("a conversation that is summed up at the user's wish is an answer, and not when Claude does it by itself", async () => {
-  for (const trigger of ["manual", "auto"]) {
+test("a conversation that is cleared or summed up at the user's wish is an answer, and not when Claude does it by itself", async () => {
+  const boundary = (trigger: string) => ({
+    type: "system",
+    subtype: "compact_boundary",
+    compact_metadata: { trigger },
+  });
+  for (const [record, isAnswer] of [
+    [{ type: "conversation_reset", trigger: "clear" }, true],
+    [boundary("manual"), true],
+    [boundary("auto"), false],
+  ] as const) {
     const { begin, clock } = puppetEngine();
     const { cli, sent, all } = await begin(CHAT);
-    const boundary = { type: "system", subtype: "compact_boundary", compact_metadata: { trigger } };
-    cli.print(says.init, boundary, says.result({ num_turns: 0 }));
+    cli.print(says.init, record, says.result({ num_turns: 0 }));
     await clock.turn(10_000);
-    assert.deepEqual([(await sent).ok, all("text").length], trigger === "manual" ? [true, 1] : [false, 0]);
+    assert.deepEqual([(await sent).ok, all("text").length], isAnswer ? [true, 1] : [false, 0]);
   }
 });
 

@@ -39,7 +39,7 @@ import {
   claudeMessage,
   claudeStartsTurn,
   control,
-  hasCompacted,
+  doneByCommand,
   isClaudeCommand,
   NOBODY_TO_ASK,
   NOT_ASKING,
@@ -152,7 +152,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     } else if (record.type === "result") {
       this.#onResult(record);
     } else {
-      if (record.type === "assistant" || hasCompacted(record)) this.#answered = true;
+      if (record.type === "assistant" || doneByCommand(record)) this.#answered = true;
       if (record.subtype === "background_tasks_changed") this.#background = recordsOf(record.tasks);
       if (claudeStartsTurn(record)) this.#goesOn();
       this.reader.handleRecord(record);

@@ -84,9 +84,14 @@ export function claudeStartsTurn(record: Fields): boolean {
   return record.type === "system" && record.subtype === "init";
 }
 
-/** The user's "/compact" is done. Claude says nothing more to it, and its result is that of a turn that never ran. */
-export function hasCompacted(record: Fields): boolean {
-  return record.subtype === "compact_boundary" && fieldsOf(record.compact_metadata).trigger === "manual";
+/**
+ * What the user's "/clear" or "/compact" has done, in words for them. Claude says nothing more to it, and its result is
+ * that of a turn that never ran. Empty for any other record.
+ */
+export function doneByCommand(record: Fields): string {
+  if (record.type === "conversation_reset") return "Claude has forgotten the conversation so far.";
+  const isAsked = fieldsOf(record.compact_metadata).trigger === "manual";
+  return record.subtype === "compact_boundary" && isAsked ? "The conversation so far is summed up." : "";
 }
 
 export function asksToUseTool(record: Fields): boolean {

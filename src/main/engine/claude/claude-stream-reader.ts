@@ -13,7 +13,7 @@ import type { AgentEvent, EventOf } from "../agent-events.ts";
 import type { MaskSecrets } from "../agent-options.ts";
 import { CONTEXT_WINDOWS, UNNAMED_ERROR } from "../engine-constants.ts";
 import { type Folders, readSubagentUsage, toolDetail } from "../tool-detail.ts";
-import { hasCompacted } from "./claude-protocol.ts";
+import { doneByCommand } from "./claude-protocol.ts";
 import { claudeRateLimitText, claudeRetryText } from "./claude-texts.ts";
 
 interface ReadOptions extends Folders {
@@ -33,6 +33,7 @@ const ASKED_TO_MAX = 1000;
 export function readClaudeEvent(given: unknown, options: ReadOptions = {}): AgentEvent[] {
   const record = fieldsOf(given);
   if (record.type === "system") return systemEvents(record, options);
+  if (record.type === "conversation_reset") return summedUpEvents(record);
   if (record.type === "rate_limit_event") return limitEvents(fieldsOf(record.rate_limit_info), options);
   if (record.parent_tool_use_id) return subagentEvents(record, options);
   if (record.type === "stream_event") return liveEvents(fieldsOf(record.event));
@@ -81,12 +82,7 @@ function systemEvents(record: Fields, { model: asked = "" }: ReadOptions): Agent
         },
       ];
     case "compact_boundary":
-      return [
-        { kind: "summed-up" },
-        ...(hasCompacted(record)
-          ? [{ kind: "text" as const, text: "The conversation so far is summed up." }]
-          : []),
-      ];
+      return summedUpEvents(record);
     case "task_started": {
       const background = record.is_backgrounded === true;
       return [{ kind: "agent-task", ...task, name: textOf(record.description), background }];
@@ -106,6 +102,12 @@ function systemEvents(record: Fields, { model: asked = "" }: ReadOptions): Agent
     default:
       return [];
   }
+}
+
+/** A thread that was cleared lacks as much as one that was summed up. */
+function summedUpEvents(record: Fields): AgentEvent[] {
+  const text = doneByCommand(record);
+  return [{ kind: "summed-up" }, ...(text ? [{ kind: "text" as const, text }] : [])];
 }
 
 function sessionEvents(record: Fields): AgentEvent[] {
