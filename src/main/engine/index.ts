@@ -21,6 +21,7 @@ export {
 } from "./agent-events.ts";
 export type { HeadlessAgent, SendOptions } from "./agent-headless.ts";
 export type { AgentOptions, ShellLooks } from "./agent-options.ts";
+export { isClaudeCommand } from "./claude/claude-protocol.ts";
 export { readClaudeEvent } from "./claude/claude-stream-reader.ts";
 export { readCodexContext } from "./codex/codex-log.ts";
 export { CLAUDE_CHAT_ENV, contextWindowFor } from "./engine-constants.ts";

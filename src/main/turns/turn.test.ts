@@ -709,6 +709,7 @@ test("a joined message is saved when it is read, and given back when it never is
   for (const [more, reason] of [
     [{ text: " " }, "empty"],
     [{ text: "/Context" }, "command"],
+    [{ text: "/compact" }, "command"],
     [{ connectorConnectionIds: [] }, "settings"],
     [{ settings: { coderChoiceId: HAIKU } }, "settings"],
     [{ settings: { fast: true } }, "settings"],

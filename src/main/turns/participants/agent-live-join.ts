@@ -5,10 +5,11 @@
 import { isDeepStrictEqual } from "node:util";
 import type { ChatWords } from "../../../common/contract/records/chat.ts";
 import type { NotJoined } from "../../../common/contract/turns.ts";
+import { isContextCommand } from "../../../common/rules/chats/context-command.ts";
 import { cliOf } from "../../../common/rules/clis/agent-clis.ts";
 import { listOf, textOf } from "../../../common/rules/loose-json.ts";
 import { addressOf } from "../../chats/index.ts";
-import type { EventOf } from "../../engine/index.ts";
+import { type EventOf, isClaudeCommand } from "../../engine/index.ts";
 import type { ChatAgent, TurnSettings } from "../launch/chat-agent.ts";
 import { chatTurnSettings, withMessageSettings } from "../launch/turn-settings.ts";
 import type { TurnHooks, TurnParticipant } from "../participant.ts";
@@ -53,7 +54,9 @@ export function createLiveJoins(services: TurnServices) {
     // The window gives up on a join that outlasts its turn, and the message then has a turn of its own.
     if (live.waiting.has(id) || live.opener === id) return { ok: true };
 
-    if (message.text.toLowerCase() === "/context") return { ok: false, reason: "command" };
+    // Added to a turn, a command such as "/compact" would be mere words.
+    if (isContextCommand(message.text) || isClaudeCommand(message.text))
+      return { ok: false, reason: "command" };
     const [refusal] = participants.call("refusesJoin", address, message);
     if (refusal) return { ok: false, reason: refusal };
     const asked = chatTurnSettings(
