@@ -76,12 +76,15 @@ export function similarity(left: string, right: string): number {
 
 /**
  * How much two texts have in common. A sentence and its opposite have nothing. A "not" is known only in Latin
- * script, so in any other no two texts count as alike.
+ * script, so in any other no two texts count as alike. Nor do two with different numbers: where one says "Node 20" and
+ * the other "Node 22", just that is the news.
  */
 export function overlap(left: string, right: string): number {
-  if (OTHER_SCRIPT.test(left + right)) return 0;
+  if (OTHER_SCRIPT.test(left + right) || numbersIn(left) !== numbersIn(right)) return 0;
   return NEGATION.test(left) === NEGATION.test(right) ? similarity(left, right) : 0;
 }
+
+const numbersIn = (text: string) => text.match(/\d+/g)?.sort().join(" ");
 
 export function isNearDuplicate(text: string, existing: readonly string[], threshold = 0.6): boolean {
   return existing.some((other) => likeness(text, other) >= threshold);
