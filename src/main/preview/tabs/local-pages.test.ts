@@ -78,15 +78,16 @@ test("a served page is looked at when a file is written from which it may be mad
 });
 
 test("a page without a server follows what lies beside it", async (t) => {
-  const folder = join(scratchFolder(t), "dist");
+  const build = join(scratchFolder(t), "build");
+  const folder = join(build, "report");
   mkdirSync(join(folder, "css"), { recursive: true });
   const page = pageAt(t, String(pathToFileURL(join(folder, "index.html"))), "");
   await page.follows(join(folder, "css/main.css"));
 
   // A build may make the folder anew each time. Of the first time, its old files tell as they go.
-  for (let time = 0; time < 2; time++) {
-    rmSync(folder, { recursive: true });
-    mkdirSync(folder);
+  for (const removed of [folder, folder, build, build, build]) {
+    rmSync(removed, { recursive: true });
+    mkdirSync(folder, { recursive: true });
     await page.follows(join(folder, "index.html"));
   }
 });

@@ -4,6 +4,7 @@ import { readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { extension, kindForPath } from "../../../common/rules/preview/file-kinds.ts";
 import type { Os } from "../../../platform/desktop.ts";
+import { isInside } from "../../projects/index.ts";
 
 /**
  * Files from which pages are made, and which no viewer knows. A server's log and its database, written at
@@ -102,11 +103,21 @@ function watchTree(top: string, { os, depth, heard }: TreeWatch): () => void {
     }
   }
 
-  void addTree(top, depth);
-  // A build may remove the whole folder and make it anew. Only the one above tells of that.
-  listenIn(dirname(top), (event, name) => {
-    if (event === "rename" && name === basename(top)) void addTree(top, depth, true);
-  });
+  /**
+   * A build may remove the whole folder and make it anew, or one that it lies in. Only the nearest one above that is
+   * there tells of that, and of its own end.
+   */
+  function followTop(isNew = false): void {
+    void addTree(top, depth, isNew);
+    let above = dirname(top);
+    const hear: WatchListener<string> = (event, name) => {
+      const isOnWay = name && (name === basename(above) || isInside(top, join(above, name)));
+      if (event === "rename" && isOnWay) followTop(true);
+    };
+    while (!listenIn(above, hear) && above !== dirname(above)) above = dirname(above);
+  }
+
+  followTop();
   return () => {
     isOver = true;
     for (const watcher of watchers.values()) watcher.close();
