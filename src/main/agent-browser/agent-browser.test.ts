@@ -103,6 +103,9 @@ before(async () => {
     "/home": (response) => response.writeHead(302, { location: site.url("/next") }).end(),
     "/leave": `<a class="row" href="/out">Leave</a>`,
     "/out": (response) => response.writeHead(302, { location: site.url("/next", "127.0.0.1") }).end(),
+    "/export": `<a class="row" href="/orders.csv">Export</a>`,
+    "/orders.csv": (response) =>
+      response.writeHead(200, { "content-disposition": "attachment; filename=orders.csv" }).end("1,2"),
     "/next": `<title>Next</title><h1>Next page</h1><button disabled>Off</button><a class="row" href="/missing">Away</a>
       <a class="row" href="/aside" target="_blank">Aside</a>
       <button class="row" onclick="say(confirm('Sure?'))">Ask</button><button class="row" onclick="alert('Saved'); say('told')">Tell</button>
@@ -396,6 +399,11 @@ test("a step that fails says why, and the rest is not run", async () => {
   }
   // The question is closed with the page that asked it.
   assert.equal((await browser.ask(CHAT, [goto("/next")])).ok, true);
+});
+
+test("an agent that presses a download hears that it is blocked", async () => {
+  const { text } = await browser.ask(CHAT, [goto("/export"), { action: "click", selector: "a" }]);
+  assert.match(text, /click "a": ok.*- request: orders\.csv was not saved: downloads are blocked/s);
 });
 
 test("a tab that the user has taken is read and not changed, until it is handed back", async () => {

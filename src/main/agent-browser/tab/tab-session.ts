@@ -312,6 +312,10 @@ export class TabSession {
     onPage("Page.domContentEventFired", () => {
       this.#readyAt = Date.now();
     });
+    // The user is told of it, and for the agent the click has worked.
+    onPage("Page.downloadWillBegin", ({ suggestedFilename: name }) =>
+      this.#note("request", `${name} was not saved: downloads are blocked in the preview`),
+    );
     onPage("Page.javascriptDialogOpening", ({ type, message }) => this.#asked(type, message));
     onPage("Page.javascriptDialogClosed", () => {
       this.#question = "";
