@@ -15,7 +15,7 @@ import {
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
-import { strToU8, unzipSync, zipSync } from "fflate";
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { scratchFolder } from "../../../../test/folders.ts";
 import { git, made, repository } from "../../../../test/git.ts";
 import { until } from "../../../../test/until.ts";
@@ -132,6 +132,19 @@ test("a stray cell far off the sheet costs no rows or columns", () => {
   const { rows, columns, truncated } = given(readWorkbook(withPart(WORKBOOK, SHEET, strToU8(xml))))
     .sheets[0]!;
   assert.deepEqual([rows, columns, truncated], [[[], ["", "a"]], 16_384, true]);
+});
+
+test("a formula that no program has calculated stands there itself", () => {
+  const cells = ["<f>SUM(A1:A2)</f><v/>", "<f>1-1</f><v>0</v>", "<f>1+1</f><v>2</v>", "<f>A1&amp;B1</f>"].map(
+    (inner) => `<c>${inner}</c>`,
+  );
+  const xml = `<worksheet><row>${cells.join("")}<c t="str"><f>IF(A1,"","x")</f><v></v></c></row></worksheet>`;
+  const made = withPart(WORKBOOK, SHEET, strToU8(xml));
+  const book = "xl/workbook.xml";
+  const waiting = strToU8(strFromU8(unzipSync(made)[book]!).replace("<calcPr", '<calcPr fullCalcOnLoad="1"'));
+  const rowsOf = (zip: Buffer) => given(readWorkbook(zip)).sheets[0]!.rows[0];
+  assert.deepEqual(rowsOf(made), ["=SUM(A1:A2)", "0", "2", "=A1&B1"]);
+  assert.deepEqual(rowsOf(withPart(made, book, waiting)), ["=SUM(A1:A2)", "=1-1", "2", "=A1&B1"]);
 });
 
 test("a number is shown as its format's kind asks", () => {

@@ -1,4 +1,7 @@
-/** A cell as Excel last saved it: a formula is its result and a date is a date. Nothing is calculated. */
+/**
+ * A cell as Excel last saved it: a formula is its result and a date is a date. Nothing is calculated. So a formula that
+ * was never calculated stands there itself.
+ */
 import { format, getFormatFromId, isValidFormat } from "numfmt";
 import { child, firstElement, type XmlNode } from "./xml.ts";
 
@@ -13,12 +16,17 @@ export interface CellContext {
   /** The kind of number that each cell style shows. */
   kinds: NumberKind[];
   date1904: boolean;
+  /** The workbook comes from a program that can't calculate, and leaves that to Excel. */
+  isUncalculated: boolean;
 }
 
-export function cellText(cell: XmlNode, { strings, kinds, date1904 }: CellContext): string {
+export function cellText(cell: XmlNode, { strings, kinds, date1904, isUncalculated }: CellContext): string {
   const { t: type, s: style = 0 } = cell.attributes;
   if (type === "inlineStr") return stringItemText(child(cell, "is"));
   const value = unescaped(child(cell, "v")?.text ?? "");
+  const formula = child(cell, "f")?.text;
+  // Where the result is missing, some programs write a 0.
+  if (formula && type !== "str" && (!value || (isUncalculated && value === "0"))) return `=${formula}`;
   if (!value || type === "str" || type === "e") return value;
   if (type === "s") return strings[Number(value)] ?? "";
   if (type === "b") return value === "1" ? "TRUE" : "FALSE";

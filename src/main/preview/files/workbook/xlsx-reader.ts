@@ -71,11 +71,14 @@ function sheetsOf(read: ReadPart): WorkbookSheet[] {
   const related = relationships(read, name);
   const part = (wanted: string) => read(related.findLast(({ type }) => type === wanted)?.target);
   const styles = part("styles");
+  const isOn = (element: string, name: string) =>
+    /^(?:1|true)$/i.test(firstElement(workbook, element)?.attributes[name] ?? "");
   const book: Book = {
     strings: Array.from(elementsOf(part("sharedStrings"), "si"), stringItemText),
     kinds: styleKinds(styles),
     styles: cellColours(styles, part("theme")),
-    date1904: /^(?:1|true)$/i.test(firstElement(workbook, "workbookPr")?.attributes.date1904 ?? ""),
+    date1904: isOn("workbookPr", "date1904"),
+    isUncalculated: isOn("calcPr", "fullCalcOnLoad"),
     cellsLeft: LIMITS.cells,
   };
 
