@@ -15,6 +15,8 @@ import { fileKind, metaLine, type OpenFile, scrollArea } from "./file-tab.ts";
 const GUTTER = 16;
 /** An opening bracket, unless it belongs to a function of CSS that can fetch nothing. */
 const UNKNOWN_BRACKET = /(?<!var|calc|counter|rgba?|rotate|scale|rect|:not|url(?=\("?data:))\(/g;
+/** Word's bullets are signs of its own fonts, Symbol and Wingdings. Linux has none of these, and would draw boxes. */
+const FONT_SIGNS = /[\uE000-\uF8FF]/g;
 /** They stand after the renderer's own rules, and so win over them. */
 const PAGE_RULES = `
   :host { all: initial; display: block; color-scheme: light; user-select: text; }
@@ -61,7 +63,7 @@ async function pagesOf({ tab, file }: OpenFile): Promise<TabView> {
  * from anywhere. An escaped bracket reads the same inside a string, and outside of one it calls nothing.
  */
 function tameStyles(drawn: HTMLElement): void {
-  const tame = (css: string) => css.replaceAll(UNKNOWN_BRACKET, "\\28 ");
+  const tame = (css: string) => css.replaceAll(UNKNOWN_BRACKET, "\\28 ").replaceAll(FONT_SIGNS, "•");
   for (const sheet of drawn.querySelectorAll("style")) sheet.textContent = tame(sheet.textContent);
   for (const name of ["style", "fill", "stroke"])
     for (const node of drawn.querySelectorAll(`[${name}*="("]`))
