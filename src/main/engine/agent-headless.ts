@@ -82,7 +82,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     const kept = this.#keptWay(setup);
     if (!kept?.runner.startAhead) return { ok: false, skipped: "not-warm" };
     if (!this.sessionId && !this.#settings.keptFor) return { ok: false, skipped: "no-chat" };
-    await this.#services.shell.warmLoginPath();
+    await this.#services.settleIn();
     await this.#updateOf(setup);
     await setup.learnFacts();
     const owner = { sessionId: this.sessionId, chatId: this.#settings.keptFor };
@@ -134,7 +134,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
     if (turn.adopt && !kept?.runner.adopts) {
       return turnFailure("Only a Claude or Grok chat reports background agents by itself.");
     }
-    await untilStopped(turn, this.#services.shell.warmLoginPath());
+    await untilStopped(turn, this.#services.settleIn());
     const update = !turn.adopt && !turn.stopped && this.#updateOf(setup);
     if (update) {
       turn.emit({ kind: "opening", program: CLI_FACTS[setup.choice.cli].label, isUpdating: true });

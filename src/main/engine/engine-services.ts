@@ -33,6 +33,8 @@ export interface EngineServices {
   exiting: ExitingProcesses;
   /** Undefined for a CLI that keeps no processes. */
   poolOf(cli: AgentCli): KeptProcessPool | undefined;
+  /** Await this before a process is taken or started: the user's variables and the network may be others by now. */
+  settleIn(): Promise<unknown>;
   /**
    * Makes an empty folder where there is nothing yet. A sandbox can keep a folder from being written only if
    * it exists. The folder goes when the app quits. An empty one that is there already was left by an app that

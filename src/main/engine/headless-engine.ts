@@ -36,6 +36,8 @@ export interface HeadlessEngineOptions
   toolRecords?: EngineServices["toolRecords"];
   processes?: Processes;
   engines?: CliEngines;
+  /** This computer's address in its network. Without it, no change of network is noticed. */
+  ownAddress?(): Promise<string>;
 }
 
 export interface Processes {
@@ -61,6 +63,21 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
   const pools = perCli((cli) => engines[cli].kept && new KeptProcessPool(clock, engines[cli].kept));
   const poolsOf = (clis: readonly AgentCli[]) => clis.flatMap((cli) => pools[cli] ?? []);
   let closed = false;
+  let address: string | undefined;
+
+  /**
+   * Ends the processes that only wait for their chats' next messages. Their connections may have died while the
+   * computer slept or changed its network, and a CLI can wait minutes for an answer on such a one.
+   */
+  function endIdle(): void {
+    for (const pool of poolsOf(AGENT_CLIS)) pool.endIdle();
+  }
+
+  async function noticeNetwork(): Promise<void> {
+    const found = await options.ownAddress?.();
+    if (address !== undefined && found !== address) endIdle();
+    address = found;
+  }
 
   const services: EngineServices = {
     shell,
@@ -74,6 +91,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
     musePlanUsages: createMusePlanUsages(options.museUsageFile ?? "", clock, reportError),
     exiting: new ExitingProcesses(clock),
     poolOf: (cli) => pools[cli],
+    settleIn: () => Promise.all([shell.warmLoginPath(), noticeNetwork()]),
     holdFolder(path) {
       // During the quit, a turn whose process was ended may still try to start a one-shot run.
       if (closed) return;
@@ -156,13 +174,7 @@ export function createHeadlessEngine(options: HeadlessEngineOptions) {
       for (const pool of poolsOf(AGENT_CLIS)) pool.setMemoryPressure(level);
     },
 
-    /**
-     * Ends the processes that only wait for their chats' next messages. Their connections may have died while the
-     * computer slept, and a CLI can wait minutes for an answer on such a one.
-     */
-    endIdle(): void {
-      for (const pool of poolsOf(AGENT_CLIS)) pool.endIdle();
-    },
+    endIdle,
 
     /**
      * To be called when one of the CLI's logins has been signed in or out. Several CLIs read their login only when they

@@ -7,6 +7,7 @@ import { readClaudeContextReport } from "./claude/claude-context-report.ts";
 import { createHeadlessEngine, type HeadlessEngine } from "./headless-engine.ts";
 import type { MemoryPressure } from "./processes/kept-process-pool.ts";
 import { createMemoryPressureMonitor } from "./processes/memory-pressure.ts";
+import { ownAddress } from "./processes/own-address.ts";
 import { createOwnershipStore, type Ownership } from "./processes/ownership.ts";
 import { productTools } from "./product-tools.ts";
 
@@ -61,6 +62,7 @@ export function createEngine(host: Host, { clis }: EngineNeeds): Engine {
     reportError: host.errors.reportError,
     museUsageFile: join(dataDir, "agent-muse-usage.json"),
     toolRecords: productTools,
+    ownAddress,
   });
   clis.profiles.on("account", renewLogins);
   const pressure = createMemoryPressureMonitor({ os: shell.os, clock, onLevel: setMemoryPressure });

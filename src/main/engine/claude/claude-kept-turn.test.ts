@@ -53,6 +53,23 @@ test("the turns of a chat share one process, and each is told its own share of t
   assert.equal(puppets.length, 1);
 });
 
+test("after a change of network, a message doesn't go to a process whose connections are dead", async () => {
+  let address = "192.168.1.7";
+  const { begin, puppets } = puppetEngine({ ownAddress: async () => address });
+  async function answer(): Promise<void> {
+    const { cli, sent } = await begin(RESUMED);
+    cli.print(...ANSWER);
+    await sent;
+  }
+  await answer();
+  await answer();
+  assert.equal(puppets.length, 1);
+  address = "10.8.0.2";
+  await answer();
+  await answer();
+  assert.deepEqual([puppets.length, puppets[0]?.signals], [2, ["SIGTERM"]]);
+});
+
 test("only a command of Claude's own goes without what stands before the user's words", async () => {
   for (const [text, isCommand] of [
     ["/compact", true],
