@@ -253,7 +253,11 @@ export async function startStoreBrowser(
         )
       : // Of the tabs in one window only one would draw.
         control.send("Target.createTarget", { url, newWindow: true, ...WINDOW });
-    await isOpened;
+    await isOpened.catch((error) => {
+      // Otherwise this one would be given the next page that somebody asks for.
+      awaited.delete(url);
+      throw error;
+    });
     return promise;
   }
 
@@ -313,6 +317,12 @@ export async function startStoreBrowser(
   // The window of this page also keeps the session going: with its last window, the browser drops the cookies
   // without a date.
   const ownPage = own ? opener.promise : newPage();
+  // A computer that runs out of memory ends the processes of pages first. No page could be opened without this one.
+  ownPage.then(
+    ({ session }) =>
+      session.on("Inspector.targetCrashed", () => void session.send("Page.reload").catch(() => {})),
+    () => {},
+  );
   // With a display the browser has the system's clipboard.
   const clipboard = ownPage.then(({ session }) =>
     own ? { write: async () => {} } : openInnerClipboard(session, tellCopied),
