@@ -28,6 +28,9 @@ const LAST_MODIFIER = 0xffee;
 /** The keypad's signs follow from here in the order of the usual ones. */
 const KEYPAD = 0xff80;
 
+/** What an event of the keyboard tells of: here, only that another layout is on. */
+const [CORE_KEYBOARD, STATE, LAYOUT] = [0x100, 0x4, 0x10];
+
 export interface Keyboard {
   /** Null when the layout has no such key. */
   keycodeOf(key: string): number | null;
@@ -63,6 +66,19 @@ export async function readKeyboard(x: XConnection): Promise<Keyboard> {
     },
     isModifier: (keycode) => keysymAt(keycode) >= FIRST_MODIFIER && keysymAt(keycode) <= LAST_MODIFIER,
   };
+}
+
+/** Follows which of the user's layouts is on, such as the Latin or the Cyrillic one. The answer tells its number. */
+export async function followLayout(x: XConnection): Promise<() => number> {
+  const xkb = await x.extension("xkb");
+  let layout = 0;
+  x.onEvent(({ name, group }) => {
+    if (name === "XkbStateNotify") layout = group;
+  });
+  x.send(() => xkb?.SelectEvents(CORE_KEYBOARD, STATE, 0, 0, 0, 0, { stateNotify: [LAYOUT, LAYOUT] }));
+  const state = xkb && (await x.request<{ group: number }>((_, done) => xkb.GetState(CORE_KEYBOARD, done)));
+  layout = state?.group ?? layout;
+  return () => layout;
 }
 
 export function modifierMask(held: KeyPattern): number {

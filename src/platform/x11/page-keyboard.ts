@@ -14,6 +14,8 @@ interface Around {
   /** Null on an old server. */
   input: Extensions["xinput"] | null;
   appKeys(): readonly KeyPattern[];
+  /** The number of the user's layout that is on. */
+  layout(): number;
 }
 
 /** The page's own window, and the two of ours that lie around it. */
@@ -50,6 +52,8 @@ const GRABBED = 1;
 const TO_PARENT = 2;
 const TO_POINTER = 1;
 const WAY_OUT = "Escape";
+/** Where a key's event has the layout that it was typed in. */
+const [STATE_AT, LAYOUT_BIT] = [28, 13];
 const MODIFIERS = modifierMask({ shift: true, control: true, alt: true, meta: true });
 
 export class PageKeyboard {
@@ -125,7 +129,7 @@ export class PageKeyboard {
     const isKey = /^Key(?:Press|Release)$/.test(name);
     if (wid === this.#box && isKey) {
       this.#keepModifiers(event);
-      if (!this.#leadsOut(event)) passOn(this.#around.x, event, this.#parent);
+      if (!this.#leadsOut(event)) this.#passToApp(event);
     } else if (wid === this.#holder && isKey) {
       this.#passToPage(event);
     } else if (wid === this.#window && name === "XIKeyRelease") {
@@ -213,6 +217,13 @@ export class PageKeyboard {
     this.#isEscapeHeld = this.#isFullScreen;
     if (this.#isFullScreen) this.#escaped();
     return this.#isFullScreen;
+  }
+
+  /** Of a key that the box has taken, the server doesn't tell in which layout it was typed. */
+  #passToApp({ rawData }: XEvent): void {
+    const event = Buffer.from(rawData);
+    event.writeUInt16LE(event.readUInt16LE(STATE_AT) | (this.#around.layout() << LAYOUT_BIT), STATE_AT);
+    passOn(this.#around.x, { rawData: event }, this.#parent);
   }
 
   /**

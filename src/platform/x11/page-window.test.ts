@@ -2,13 +2,13 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { XEvent } from "x11";
-import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
+import { lacks, lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
 import type { Size } from "../../common/contract/records/geometry.ts";
 import type { Cover } from "../../common/contract/records/web-view.ts";
 import { cardinals, connectToX, type XConnection } from "./connection.ts";
 import { holdWindows } from "./hold-windows.ts";
-import { readKeyboard } from "./keyboard.ts";
+import { followLayout, readKeyboard } from "./keyboard.ts";
 import { PageWindow, uncovered } from "./page-window.ts";
 
 const KEYS = 0x3;
@@ -23,9 +23,13 @@ async function listenIn(x: XConnection, hasAlpha = false) {
   const [window, colormap] = [x.newId(), x.newId()];
   const [depth, visual] = hasAlpha ? [32, x.alphaVisual!] : [0, 0];
   const { nameOf } = await readKeyboard(x);
+  // Like a browser, it then hears in which layout each key is typed.
+  await x.extension("xkb");
   const heard: string[] = [];
-  x.onEvent(({ name, keycode }: XEvent) => {
+  const layouts: number[] = [];
+  x.onEvent(({ name, keycode, buttons }: XEvent) => {
     if (name === "KeyPress" || name === "KeyRelease") heard.push(`${name} ${nameOf(keycode) || "Ctrl"}`);
+    if (name === "KeyPress") layouts.push(buttons >> 13);
   });
   x.send((client) => {
     if (hasAlpha) client.CreateColormap(colormap, x.root, visual, 0);
@@ -38,7 +42,7 @@ async function listenIn(x: XConnection, hasAlpha = false) {
   });
   // Other connections can only use the window once the server has it.
   await x.request((client, done) => client.GetGeometry(window, done));
-  return { window, heard };
+  return { window, heard, layouts };
 }
 
 /** A page that fills the app's window. */
@@ -52,10 +56,11 @@ async function openPage(t: TestContext) {
   const shelf = (await listenIn(x)).window;
   const shape = (await x.extension("shape"))!;
   const input = await x.extension("xinput");
+  const layout = await followLayout(x);
   const appKeys = () => [{ key: "`", control: true }, { key: "F6" }];
   const hears = { pressed() {}, escaped() {}, lost() {} };
   const pageWindow = new PageWindow(
-    { x, shape, input, hold: holdWindows(x), shelf, appKeys },
+    { x, shape, input, hold: holdWindows(x), shelf, appKeys, layout },
     page.window,
     SIZE,
     hears,
@@ -168,6 +173,28 @@ test("with the pointer over a page, the desktop's own keys work for somebody who
   // Alt has no name here.
   await until(() => app.heard.join() === "KeyPress Ctrl,KeyRelease Ctrl", "the app to hear Alt let go");
   assert.deepEqual(page.heard, []);
+});
+
+test("what somebody types is in the layout that they have chosen, in the app and in a page, wherever the pointer is", {
+  skip: lacksDisplay() || lacks("setxkbmap"),
+}, async (t) => {
+  const { display, app, page, takeKeyboard } = await openPage(t);
+  await display.run("setxkbmap", "-layout", "us,ru");
+  await display.xdotool("windowraise", app.window, "windowfocus", app.window);
+  for (const [typedIn, place] of [
+    [app, 100],
+    [page, 100],
+    [page, 700],
+  ] as const) {
+    if (typedIn === page) await takeKeyboard();
+    await display.xdotool("mousemove", place, place);
+    typedIn.layouts.length = 0;
+    await until(async () => {
+      await display.xdotool("key", "Cyrillic_ef");
+      return typedIn.layouts.length > 0;
+    });
+    assert.deepEqual([...new Set(typedIn.layouts)], [1], `the pointer is at ${place}`);
+  }
 });
 
 test("a page fills the window around it, whether that changes its size before or after the page is placed", {

@@ -20,6 +20,8 @@ export interface Surroundings {
   /** The window in which pages lie that nobody sees. */
   shelf: number;
   appKeys(): readonly KeyPattern[];
+  /** The number of the user's layout that is on. */
+  layout(): number;
 }
 
 interface Hears {

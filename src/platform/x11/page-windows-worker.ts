@@ -7,6 +7,7 @@ import type { XEvent } from "x11";
 import type { KeyPattern } from "../keys.ts";
 import { connectToX, type XConnection } from "./connection.ts";
 import { holdWindows } from "./hold-windows.ts";
+import { followLayout } from "./keyboard.ts";
 import { PageWindow, type Surroundings } from "./page-window.ts";
 import type { NewsOfPageWindows, ToPageWindows } from "./page-windows.ts";
 import type { Answer } from "./thread.ts";
@@ -35,14 +36,19 @@ const TITLE_MS = 30_000;
 let appKeys: readonly KeyPattern[] = [];
 
 async function prepare(x: XConnection): Promise<Surroundings | null> {
-  const [shape, input] = await Promise.all([x.extension("shape"), x.extension("xinput")]);
+  const [shape, input, layout] = await Promise.all([
+    x.extension("shape"),
+    x.extension("xinput"),
+    followLayout(x),
+  ]);
   if (!shape) return null;
   x.watchNewWindows((window, event) => {
     const browser = [...browsers.values()].find(({ first }) => x.areOfOneOwner(window, first));
     if (browser && isPages(event)) keep(surroundings, browser, window);
   });
   void followClipboard(x);
-  const surroundings = { x, shape, input, hold: holdWindows(x), shelf: makeShelf(x), appKeys: () => appKeys };
+  const [hold, shelf] = [holdWindows(x), makeShelf(x)];
+  const surroundings = { x, shape, input, hold, shelf, appKeys: () => appKeys, layout };
   return surroundings;
 }
 

@@ -26,6 +26,8 @@ declare module "x11" {
     mode: number;
     /** Where the focus came from, or went. */
     detail: number;
+    /** When the user has changed it: the number of the layout that is on now. */
+    group: number;
     /** Of a key that was listened for beside the program that gets it. */
     mods: { effective: number };
     /** The event as it came. */
@@ -47,6 +49,18 @@ declare module "x11" {
     };
     xinput: {
       XISelectEvents(window: number, events: { deviceId: number; mask: string[] }): void;
+    };
+    xkb: {
+      SelectEvents(
+        device: number,
+        kinds: number,
+        clear: 0,
+        all: 0,
+        mapParts: 0,
+        map: 0,
+        details: { stateNotify: [parts: number, wanted: number] },
+      ): void;
+      GetState(device: number, done: Callback<{ group: number }>): void;
     };
     shape: {
       Rectangles(operation: 0, kind: number, window: number, x: 0, y: 0, rectangles: number[][]): void;
