@@ -71,8 +71,9 @@ export class PageKeyboard {
   #escape: number | null = null;
   #isEscapeHeld = false;
   #escapeReleasedAt = 0;
-  /** The release of a key that the page hasn't heard of yet. */
-  #released: XEvent | null = null;
+  /** The release of a key that the window which it is for hasn't heard of yet. */
+  #released: { event: XEvent; window: number } | null = null;
+  #releaseLimit: NodeJS.Timeout | undefined;
   /** The keycode of the app's key that was pressed with a modifier, until that is let go. */
   #keptFor = 0;
   #isModifier: Keyboard["isModifier"] = () => false;
@@ -131,7 +132,7 @@ export class PageKeyboard {
       this.#keepModifiers(event);
       if (!this.#leadsOut(event)) this.#passToApp(event);
     } else if (wid === this.#holder && isKey) {
-      this.#passToPage(event);
+      this.#pass(event, this.#window);
     } else if (wid === this.#window && name === "XIKeyRelease") {
       this.#letGo(event);
     } else if (wid === this.#box && name === "EnterNotify") {
@@ -193,6 +194,7 @@ export class PageKeyboard {
     rawData[0] = KEY_RELEASED;
     rawData.writeUInt32LE(time, 4);
     rawData.writeUInt16LE(mods.effective, 28);
+    this.#passRelease();
     passOn(this.#around.x, { rawData }, this.#parent);
     if (this.#lent.size === 0) this.#forgetLent();
   }
@@ -220,29 +222,31 @@ export class PageKeyboard {
   }
 
   /** Of a key that the box has taken, the server doesn't tell in which layout it was typed. */
-  #passToApp({ rawData }: XEvent): void {
-    const event = Buffer.from(rawData);
-    event.writeUInt16LE(event.readUInt16LE(STATE_AT) | (this.#around.layout() << LAYOUT_BIT), STATE_AT);
-    passOn(this.#around.x, { rawData: event }, this.#parent);
+  #passToApp(event: XEvent): void {
+    const rawData = Buffer.from(event.rawData);
+    rawData.writeUInt16LE(rawData.readUInt16LE(STATE_AT) | (this.#around.layout() << LAYOUT_BIT), STATE_AT);
+    this.#pass({ ...event, rawData }, this.#parent);
   }
 
   /**
-   * Passes on a key that is pressed while the pointer isn't over the page. A key that is held repeats, as a
-   * release and a press of the same moment. The page mustn't hear of that release.
+   * Passes on a key. One that is held repeats, as a release and a press of the same moment. Nobody must hear of that
+   * release, or each repeat would count as a key of its own.
    */
-  #passToPage(event: XEvent): void {
+  #pass(event: XEvent, window: number): void {
     const { name, keycode, time } = event;
-    if (this.#released?.keycode === keycode && this.#released.time === time) this.#released = null;
+    const before = this.#released?.event;
+    if (before?.keycode === keycode && before.time === time) this.#released = null;
     this.#passRelease();
-    if (name === "KeyPress") passOn(this.#around.x, event, this.#window);
+    if (name === "KeyPress") passOn(this.#around.x, event, window);
     else {
-      this.#released = event;
-      setTimeout(() => this.#passRelease(), REPEAT_MS);
+      this.#released = { event, window };
+      this.#releaseLimit = setTimeout(() => this.#passRelease(), REPEAT_MS);
     }
   }
 
   #passRelease(): void {
-    if (this.#released) passOn(this.#around.x, this.#released, this.#window);
+    clearTimeout(this.#releaseLimit);
+    if (this.#released) passOn(this.#around.x, this.#released.event, this.#released.window);
     this.#released = null;
   }
 

@@ -171,8 +171,30 @@ test("with the pointer over a page, the desktop's own keys work for somebody who
   await display.xdotool("keydown", "alt", "sleep", 0.05, "key", "d", "keyup", "alt");
   await until(() => taken.includes("KeyPress"), "the window manager to hear its key");
   // Alt has no name here.
-  await until(() => app.heard.join() === "KeyPress Ctrl,KeyRelease Ctrl", "the app to hear Alt let go");
+  const last = () => app.heard.slice(-2).join();
+  await until(() => last() === "KeyPress Ctrl,KeyRelease Ctrl", "the app to hear Alt let go");
   assert.deepEqual(page.heard, []);
+});
+
+test("a key that is held down is one key, in the app and in a page, wherever the pointer is", {
+  skip: lacksDisplay(),
+}, async (t) => {
+  const { display, x, app, page, takeKeyboard } = await openPage(t);
+  x.send((client) => client.ChangeKeyboardControl({ autoRepeatMode: 1 }));
+  await display.xdotool("windowraise", app.window, "windowfocus", app.window);
+  for (const [typedIn, place] of [
+    [app, 100],
+    [page, 700],
+  ] as const) {
+    if (typedIn === page) await takeKeyboard();
+    await display.xdotool("mousemove", place, place);
+    typedIn.heard.length = 0;
+    await display.xdotool("keydown", "d");
+    await until(() => typedIn.heard.filter((one) => one === "KeyPress d").length > 3, "the key to repeat");
+    assert.ok(!typedIn.heard.includes("KeyRelease d"), `the pointer is at ${place}`);
+    await display.xdotool("keyup", "d");
+    await until(() => typedIn.heard.includes("KeyRelease d"), "the key to be let go");
+  }
 });
 
 test("what somebody types is in the layout that they have chosen, in the app and in a page, wherever the pointer is", {

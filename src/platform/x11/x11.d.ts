@@ -135,6 +135,7 @@ declare module "x11" {
     SetInputFocus(window: number, revertTo: number): void;
     QueryPointer(window: number, done: Callback<{ rootX: number; rootY: number }>): void;
     GetKeyboardMapping(first: number, count: number, done: Callback<number[][]>): void;
+    ChangeKeyboardControl(values: { autoRepeatMode: 1 }): void;
     GrabKeyboard(
       window: number,
       ownerEvents: 0,
