@@ -85,8 +85,9 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
     // The key is often pressed in the middle of a sentence. If the focus were lost, an agent would get its rest.
     if (byKey) body.focus({ preventScroll: true });
     say("Saving...");
-    // The tab has the path as it is now: the file's project may have been moved.
-    const edit = { path: tab.path!, text: editor.text(), base: { size, mtimeMs }, force };
+    // The tab has the path as it is now: the file's project may have been moved. Only the button says what a save would
+    // replace. Its key is pressed by habit.
+    const edit = { path: tab.path!, text: editor.text(), base: { size, mtimeMs }, force: force && !byKey };
     const answer = await answerOf(editor.save(edit));
     setSaving(false);
     if (answer.ok) {

@@ -51,7 +51,11 @@ test("a Markdown edit never replaces a newer file unasked, and a file that is no
   await press("Escape");
   await click("Keep editing");
   await click("Save");
-  assert.match(find(".agent-editor-status").textContent, /^This file changed on disk/);
+  const isRefused = () => find(".agent-editor-status").textContent.startsWith("This file changed on disk");
+  assert.ok(isRefused());
+  // Many people press this key every few words, or hold it a little too long.
+  await press("Control+S");
+  await until(isRefused);
   await picture("markdown-editor");
   await assertAccessible("the view");
   announce({ kind: "folder-moved", moved: (path) => path.replace("/files/", "/moved/") });
@@ -59,7 +63,7 @@ test("a Markdown edit never replaces a newer file unasked, and a file that is no
   await until(() => !find(".agent-editor") && find(".agent-viewer").textContent.includes("Mine"));
   assert.deepEqual(
     bridge.calls("previewSaveMarkdown").map(([{ path }]) => path),
-    ["/files/notes.md", "/moved/notes.md"],
+    ["/files/notes.md", "/files/notes.md", "/moved/notes.md"],
   );
   assert.equal(file.content, "# Notes\r\nSee [more](docs/more.md).\r\nMine\r\n");
 
