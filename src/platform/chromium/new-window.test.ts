@@ -6,7 +6,7 @@ import { type TestContext, test } from "node:test";
 import type { XEvent } from "x11";
 import { openTestDesktop, TEST_ICON } from "../../../test/desktop.ts";
 import { scratchFolder } from "../../../test/folders.ts";
-import { lacksDisplay, openOwnDisplay } from "../../../test/own-display.ts";
+import { lacksDisplay, type OwnDisplay, openOwnDisplay } from "../../../test/own-display.ts";
 import { until } from "../../../test/until.ts";
 import type { AppWindow } from "../desktop.ts";
 import { connectToX } from "../x11/connection.ts";
@@ -43,6 +43,9 @@ async function openDisplay(t: TestContext) {
     },
   };
 }
+
+/** The window manager may tell of it only a moment after its page is there. */
+const activeWindow = ({ xdotool }: OwnDisplay) => until(() => xdotool("getactivewindow"), "an active window");
 
 test("no window is made larger than the display, or the browser may paint it for ever", {
   skip,
@@ -126,7 +129,7 @@ test("a window has its size before it appears, or KDE would keep it as high as t
   x.onEvent((event) => events.push(event));
   const { page } = await open(parent.window);
   await until(() => page.run("document.hasFocus()"), "the keyboard in the window");
-  const id = Number(await display.xdotool("getactivewindow"));
+  const id = Number(await activeWindow(display));
   const ofWindow = events.filter(({ wid }) => wid === id);
   const framedAt = ofWindow.findLastIndex(({ name }) => name === "ReparentNotify");
   const heights = ofWindow
@@ -143,7 +146,7 @@ test("a maximised window is as large after it was minimised, and smaller when it
   await until(async () => (await page.run("innerWidth")) === 1280, "the whole width");
   await page.run(`self.sizes = []; addEventListener("resize", () => sizes.push(innerWidth))`);
   for (let times = 0; times < 4; times++) {
-    await display.xdotool("getactivewindow", "windowminimize");
+    await display.xdotool("windowminimize", await activeWindow(display));
     await until(() => window.isMinimized());
     window.restore();
     window.focus();
@@ -165,7 +168,7 @@ test("the user's own wish for a window is told as such, or KDE would leave it on
   await until(() => page.run("document.hasFocus()"), "the keyboard");
   const request = await x.atom("_NET_ACTIVE_WINDOW");
   const wishes: number[] = [];
-  x.watchRequests(Number(await display.xdotool("getactivewindow")), ({ message_type, data }) => {
+  x.watchRequests(Number(await activeWindow(display)), ({ message_type, data }) => {
     if (message_type === request) wishes.push(data[0]!);
   });
   await until(() => {
