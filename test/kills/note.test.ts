@@ -39,11 +39,12 @@ test("killed at any step of its way, a note to a helper is sent once, or left to
       .filter((line) => line.includes("[Tamsel message") && line.includes(`the ${note} note`)).length;
 
   const steps: Record<string, () => boolean> = {
-    saved: () => statusOf("saved") === "waiting",
     // The status "sending" lasts only for a moment, which a busy computer may miss. Then "uncertain" follows.
     claimed: () => ["sending", "uncertain"].includes(String(statusOf("claimed"))),
     sent: () => timesSent("sent") > 0,
     settled: () => statusOf("settled") === "uncertain",
+    // The last one, since the next start sends it. A kill in that moment would leave it to the user.
+    saved: () => statusOf("saved") === "waiting",
   };
   for (const [note, isReached] of Object.entries(steps)) {
     const app = computer.spawn({ TAMSEL_NOTE: note }, join(import.meta.dirname, "note-life.ts"));
@@ -62,7 +63,7 @@ test("killed at any step of its way, a note to a helper is sent once, or left to
     () => Object.keys(steps).every((note) => statusOf(note) === "uncertain"),
     "the end of each note",
   );
-  const [saved, claimed, sent, settled] = Object.keys(steps).map(timesSent);
+  const [claimed, sent, settled, saved] = Object.keys(steps).map(timesSent);
   assert.deepEqual([saved, sent, settled], [1, 1, 1]);
   assert.ok(claimed! <= 1, `sent ${claimed} times`);
 });
