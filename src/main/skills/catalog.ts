@@ -20,7 +20,8 @@ export type Catalog = ReturnType<typeof createCatalog>;
 
 export function createCatalog({ clock, readFolders, mayAskClaude, askClaude }: CatalogParts) {
   const folders = new Map<string, { at: number; found: FoundSkills }>();
-  const claude = new Map<string, { dueAt: number; list: ClaudeCommand[] | null }>();
+  /** `seen` names the skills that had a file when Claude was asked. */
+  const claude = new Map<string, { dueAt: number; list: ClaudeCommand[] | null; seen: string[] }>();
 
   function foundIn(repoPath: string): FoundSkills {
     const last = folders.get(repoPath);
@@ -31,11 +32,12 @@ export function createCatalog({ clock, readFolders, mayAskClaude, askClaude }: C
   }
 
   async function renewClaudeList(repoPath: string): Promise<void> {
-    const { dueAt = 0, list = null } = claude.get(repoPath) ?? {};
+    const { dueAt = 0, ...last } = claude.get(repoPath) ?? { list: null, seen: [] };
     if (clock.steady() < dueAt) return;
-    claude.set(repoPath, { dueAt: Number.POSITIVE_INFINITY, list });
-    const fresh = await askClaude(repoPath).catch(() => null);
-    claude.set(repoPath, { dueAt: clock.steady() + CLAUDE_LIST_TTL_MS, list: fresh ?? list });
+    claude.set(repoPath, { dueAt: Number.POSITIVE_INFINITY, ...last });
+    const seen = foundIn(repoPath).claude.map(({ name }) => name);
+    const list = await askClaude(repoPath).catch(() => null);
+    claude.set(repoPath, { dueAt: clock.steady() + CLAUDE_LIST_TTL_MS, ...(list ? { list, seen } : last) });
   }
 
   return {
@@ -44,7 +46,10 @@ export function createCatalog({ clock, readFolders, mayAskClaude, askClaude }: C
       const found = foundIn(repoPath);
       if (mayAskClaude(repoPath)) {
         void renewClaudeList(repoPath);
-        return buildCatalog(found, claude.get(repoPath)?.list);
+        const { list, seen } = claude.get(repoPath)!;
+        // Claude could not name what was written only afterwards.
+        const added = found.claude.filter(({ name }) => !seen.includes(name));
+        return buildCatalog(found, list && [...list, ...added]);
       }
       // Asked outside of the project, Claude names all skills but the project's own.
       void renewClaudeList("");

@@ -85,9 +85,14 @@ test("the folders give one row a name, and Claude's own list decides which of it
 test("Claude is asked once in ten minutes, not in an unused project but at home, and a failure keeps its last list", async () => {
   const clock = turnedClock();
   const asked: string[] = [];
+  const written = ["own"];
   const catalog = createCatalog({
     clock,
-    readFolders: () => ({ claude: [{ name: "own", description: "", path: "/own" }], codex: [], tamsel: [] }),
+    readFolders: () => ({
+      claude: written.map((name) => ({ name, description: "", path: `/${name}` })),
+      codex: [],
+      tamsel: [],
+    }),
     mayAskClaude: (repoPath) => repoPath !== "/clone",
     askClaude: async (repoPath) =>
       asked.push(repoPath) <= 2 ? [{ name: "simplify", description: "" }] : null,
@@ -103,6 +108,11 @@ test("Claude is asked once in ten minutes, not in an unused project but at home,
   assert.deepEqual([await names(), asked], [lists, ["/shop", ""]]);
   await clock.turn(600_001);
   assert.deepEqual([await names(), asked], [lists, ["/shop", "", "/shop", ""]]);
+  // One that is written later is there without asking Claude again.
+  written.push("copied");
+  await clock.turn(15_001);
+  assert.deepEqual((await names())[0], ["copied", "simplify"]);
+  assert.equal(asked.length, 4);
 });
 
 test("an agent is told the instruction files that it would not load", (t) => {
