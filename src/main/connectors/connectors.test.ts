@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { basename, dirname, join } from "node:path";
 import { test } from "node:test";
 import { openStage } from "../../../stand-ins/stage.ts";
@@ -304,6 +307,16 @@ test("a sign-in that is cancelled, or ends for another user, leaves nothing behi
 test("a server that can't be connected says why, and opens no browser", async (t) => {
   const { ask, browser } = await openConnectors(t);
   browser.visit = async () => assert.fail("the browser was opened");
+  /** A server that wants a sign-in, and answers so when an app registers for one. */
+  async function registering(status: number): Promise<string> {
+    const server = createServer(({ url = "" }, response) => {
+      const statuses: Record<string, number> = { "/mcp": 401, "/register": status };
+      response.writeHead(statuses[url] ?? 404).end('{"error":"temporarily_unavailable"}');
+    });
+    t.after(() => server.close().closeAllConnections());
+    await once(server.listen(0, "127.0.0.1"), "listening");
+    return `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`;
+  }
   const cases: [name: string, address: string, error: RegExp][] = [
     ["my notes", "https://notes.test/mcp", /letters, digits/],
     ["Tamsel_browser", "https://notes.test/mcp", /taken by Tamsel/],
@@ -312,6 +325,8 @@ test("a server that can't be connected says why, and opens no browser", async (t
     ["notes", "https://ada:secret@notes.test/mcp", /no name or password/],
     ["notes", "http://127.0.0.1:9/mcp", /^Could not connect/],
     ["notes", (await openNotesServer(t, { takesNewApps: false })).address, /lets no new apps sign in/],
+    ["notes", await registering(403), /lets no new apps sign in/],
+    ["notes", await registering(503), /^Could not connect/],
   ];
   for (const [name, address, error] of cases) {
     const answer = await ask("connect", { name, address });

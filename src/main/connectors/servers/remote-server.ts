@@ -99,7 +99,12 @@ export async function signIn({
     const isOffered = held.discovery?.authorizationServerMetadata?.scopes_supported?.includes(RENEWAL);
     return named.length > 0 && isOffered ? [...named, RENEWAL] : named;
   }
-  const send = safeFetch(address, signal);
+  let lastStatus = 0;
+  const send: FetchLike = async (url, init) => {
+    const answer = await safeFetch(address, signal)(url, init);
+    lastStatus = answer.status;
+    return answer;
+  };
   /** The library registers the app only for the rights that the server itself names. */
   const sendWithRenewal: FetchLike = (url, init) => {
     const registration = held.discovery?.authorizationServerMetadata?.registration_endpoint;
@@ -122,7 +127,9 @@ export async function signIn({
   } catch (error) {
     if (held.tokens) revokeTokens(address, held as Credentials).catch(() => {});
     const { authorizationServerMetadata: offers } = held.discovery ?? {};
-    if (offers && !offers.registration_endpoint)
+    // Some servers take only apps that they know, and others want a key in place of a sign-in. From 429 on, they are busy.
+    const isTurnedAway = error instanceof OAuthError && !held.client && lastStatus < 429;
+    if (isTurnedAway || (offers && !offers.registration_endpoint))
       throw new PlainError("This server lets no new apps sign in, so Tamsel can't connect to it.");
     throw error;
   } finally {
