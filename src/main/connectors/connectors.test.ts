@@ -167,6 +167,22 @@ test("a server's tools are one chat's, and end with its turn, its switch, its si
   assert.ok(!server.tokens.some((token) => written.includes(token)));
 });
 
+test("a tool that a server has got since it was connected is there for the next agent", async (t) => {
+  const pc = await openConnectors(t);
+  const server = await openNotesServer(t);
+  const { connection } = given(await pc.ask("connect", { name: "notes", address: server.address }));
+  const chat = await chatWith(pc, [connection.id]);
+  server.tools = server.tools.map((tool) => ({ ...tool, name: `${tool.name}_v2` }));
+  await chat.during(async () => {
+    await until(async () => /"take_note_v2"/.test(await chat.call({ ask: "list" })));
+    assert.match(await chat.call({ tool: "take_note_v2" }), /"ok":true/);
+  });
+  // A server that is being changed has none for a moment.
+  server.tools = [];
+  await chat.during(async () => assert.match(await chat.call({ ask: "list" }), /"take_note_v2"/));
+  assert.equal(chat.servers(), "notes");
+});
+
 test("calls that are refused together renew the sign-in once, and only a refusal ends it", async (t) => {
   const pc = await openConnectors(t);
   const { ask, connectors } = pc;

@@ -150,7 +150,7 @@ export function createConnectorRuntime(
       });
     },
     mcpAnswer: (request: Fields, chat: ChatAddress) =>
-      answered(() => answerBridge({ accounts, calls }, chat, request)),
+      answered(() => answerBridge({ accounts, calls, servers, clock }, chat, request)),
 
     /** Ends keys, sessions and the sign-in that waits. No account is forgotten. */
     async signOut(): Promise<void> {

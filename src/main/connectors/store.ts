@@ -36,7 +36,7 @@ export interface ConnectionRow extends OwnRow, Pick<ConnectorConnection, "id" | 
   scopes: string[];
   createdAt: number;
   updatedAt: number;
-  /** The account's tools, as they were when it was connected. */
+  /** An app's tools as they were when it was connected. A server's are read again for each agent. */
   tools: ConnectorTool[];
   /** The cloud's own id, for an app. */
   remoteId?: string;

@@ -4,6 +4,7 @@ import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import { type Fields, fieldsOf } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
 import type { Analytics } from "../base/analytics.ts";
+import { type Clock, within } from "../base/clock.ts";
 import type { Log } from "../base/reporting.ts";
 import { statusOf } from "../cloud/index.ts";
 import { type Accounts, fullName, isServer } from "./accounts.ts";
@@ -12,6 +13,12 @@ import type { CloudApps } from "./cloud-apps.ts";
 import { kindOf, SignedOutError, TooFewRights } from "./failures.ts";
 import type { ServerAccounts } from "./servers/server-accounts.ts";
 import type { ConnectionRow, ConnectorTool } from "./store.ts";
+
+/**
+ * A server's tools change, and an agent waits for them before it says a word. Those that come later are there for
+ * the next process.
+ */
+const NEW_TOOLS_WAIT_MS = 300;
 
 export interface ToolCallParts {
   accounts: Accounts;
@@ -129,15 +136,19 @@ export async function answerCommand(
 
 /** A request of the bridge that a CLI runs as an MCP server. */
 export async function answerBridge(
-  { accounts, calls }: { accounts: Accounts; calls: ToolCalls },
+  parts: Pick<ToolCallParts, "accounts" | "servers"> & { calls: ToolCalls; clock: Clock },
   chat: ChatAddress,
   { server, ask, tool, args }: Fields,
 ): Promise<object> {
+  const { accounts, calls, servers, clock } = parts;
   const row = accounts.list().find((one) => isServer(one) && one.name === server);
   if (ask === "call") return { result: await calls.call(chat, row?.id, String(tool), fieldsOf(args)) };
   // The tools are listed also between turns, because a CLI may be started before its message is sent.
   const selected = await accounts.selectedFor(chat.repoPath, chat.chatId);
-  return { tools: selected.filter(({ id }) => id === row?.id).flatMap(toolsOf) };
+  if (!row || !selected.some(({ id }) => id === row.id)) return { tools: [] };
+  const renewal = servers.renewTools(row).catch(() => {});
+  await within(clock, NEW_TOOLS_WAIT_MS, renewal, undefined);
+  return { tools: toolsOf(accounts.find(row.id) ?? row) };
 }
 
 function needsSignIn(row: ConnectionRow): PlainError {

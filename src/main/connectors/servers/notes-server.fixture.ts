@@ -51,6 +51,7 @@ export async function openNotesServer(
   let scopes: string[] = [];
   const valid = new Set<string>();
   const state = {
+    tools: [...TOOLS],
     notes: [] as unknown[],
     /** Every token that was ever given out. */
     tokens: [] as string[],
@@ -133,7 +134,7 @@ export async function openNotesServer(
       return;
     }
     const server = new Server({ name: "notes", version: "1" }, { capabilities: { tools: {} } });
-    server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: TOOLS }));
+    server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: state.tools }));
     server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
       // Like some servers, this one quotes a token in its refusal.
       if (params.arguments?.text === "")

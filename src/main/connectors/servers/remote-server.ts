@@ -175,7 +175,11 @@ export interface Signing {
 
 export type ServerSession = Awaited<ReturnType<typeof openSession>>;
 
-export async function openSession(address: string, signing: Signing) {
+export function currentTools(address: string, signing: Signing): Promise<ConnectorTool[]> {
+  return readTools(signedTransport(address, signing), AbortSignal.timeout(CALL_MS));
+}
+
+function signedTransport(address: string, signing: Signing): StreamableHTTPClientTransport {
   const send = safeFetch(address);
   const signed: FetchLike = async (url, init) => {
     const sendWith = async (token: string) => {
@@ -196,7 +200,11 @@ export async function openSession(address: string, signing: Signing) {
     if (second.status === 401) throw new SignedOutError("the server refuses a new token too");
     return second;
   };
-  const transport = new StreamableHTTPClientTransport(new URL(address), { fetch: signed });
+  return new StreamableHTTPClientTransport(new URL(address), { fetch: signed });
+}
+
+export async function openSession(address: string, signing: Signing) {
+  const transport = signedTransport(address, signing);
   const client = new Client(ABOUT_US);
   await client.connect(transport as Transport, { timeout: CALL_MS });
 

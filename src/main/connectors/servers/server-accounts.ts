@@ -68,11 +68,15 @@ export function createServerAccounts({
     return renewed.tokens.access_token;
   }
 
+  const signingFor = (id: string) => ({
+    token: () => tokenOf(id),
+    renew: (refused: string) => renew(id, refused),
+  });
+
   async function sessionFor({ chatId }: ChatAddress, { id, address }: ConnectionRow): Promise<ServerSession> {
     const open = [...sessions].find((one) => one.chatId === chatId && one.accountId === id);
     if (open) return open.session;
-    const signing = { token: () => tokenOf(id), renew: (refused: string) => renew(id, refused) };
-    const session = remote().then(({ openSession }) => openSession(address!, signing));
+    const session = remote().then(({ openSession }) => openSession(address!, signingFor(id)));
     const opened = { chatId, accountId: id, session };
     sessions.add(opened);
     session.catch(() => sessions.delete(opened));
@@ -110,6 +114,13 @@ export function createServerAccounts({
           close(({ chatId, accountId }) => chatId === chat.chatId && accountId === row.id);
         throw error;
       }
+    },
+
+    /** Keeps the tools that the server has now. An empty list isn't kept: no turn gets an account without tools. */
+    async renewTools(row: ConnectionRow): Promise<void> {
+      const tools = await (await remote()).currentTools(row.address!, signingFor(row.id));
+      if (tools.length > 0 && JSON.stringify(tools) !== JSON.stringify(row.tools))
+        accounts.update(row, { tools });
     },
 
     /** Returns whether the server has ended the access. One that asked for no sign-in has none to end. */
