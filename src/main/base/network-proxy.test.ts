@@ -1,10 +1,14 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { createServer, type RequestListener } from "node:http";
+import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { scratchFolder } from "../../../test/folders.ts";
+import { selfSigned } from "../../../test/site.ts";
 import { exchange } from "../cloud/exchange.ts";
-import { useProxy } from "./network-proxy.ts";
+import { fetchAnywhere, useProxy } from "./network-proxy.ts";
 
 async function serve(t: TestContext, answer: RequestListener) {
   const server = createServer(answer).listen(0, "127.0.0.1");
@@ -40,4 +44,16 @@ test("requests leave through the proxy with its password, and local ones don't",
 
   assert.equal(await (await fetch(`http://${local.host}/`)).text(), "here");
   assert.equal((await exchange(`http://${local.host}/`, { method: "GET", headers: {}, idle })).body, "here");
+});
+
+test("whom the computer trusts is trusted here too", { skip: process.platform !== "linux" }, async (t) => {
+  const folder = scratchFolder(t);
+  const server = createSecureServer(selfSigned(folder), (_, response) => response.end("here"));
+  t.after(() => server.close().closeAllConnections());
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const address = `https://localhost:${(server.address() as AddressInfo).port}/`;
+  // Where the system looks for the computer's own list.
+  process.env.SSL_CERT_FILE = join(folder, "site.pem");
+  await assert.rejects(fetch(address));
+  assert.equal(await (await fetchAnywhere(address)).text(), "here");
 });

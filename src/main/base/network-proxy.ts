@@ -1,8 +1,11 @@
 /** The proxy of a company's network, as npm takes it from the user's variables. */
+import { once } from "node:events";
 import type * as Http from "node:http";
 import type { AgentOptions, Agent as HttpAgent } from "node:http";
 import type * as Https from "node:https";
 import type { WebProxy } from "../../platform/web-view.ts";
+import { codeOf } from "./files/whole-file.ts";
+import { onFirstUse } from "./first-use.ts";
 import { messageOf } from "./page-registry.ts";
 import type { Log } from "./reporting.ts";
 import type { Environment } from "./system.ts";
@@ -35,6 +38,35 @@ export function useProxy(env: Environment, log: Log): WebProxy | undefined {
     // The proxy's address may hold a password.
     log(`[proxy] not used: ${messageOf(error).replaceAll(secure, "…")}`);
     return undefined;
+  }
+}
+
+/** How Node refuses a certificate whose signer it doesn't know. It has sent nothing by then. */
+const UNKNOWN_SIGNER = /^(SELF_SIGNED|DEPTH_ZERO_SELF_SIGNED|UNABLE_TO_(GET_ISSUER|VERIFY))_/;
+/** On a thread of its own, since a Mac that a company looks after can take ten seconds for this. */
+const READ_TRUSTED = `
+  const { getCACertificates } = process.getBuiltinModule("node:tls");
+  const trusted = new Set([...getCACertificates("default"), ...getCACertificates("system")]);
+  process.getBuiltinModule("node:worker_threads").parentPort.postMessage([...trusted]);`;
+
+/** From then on, this process trusts whom the computer trusts. */
+const { load: trustAsTheComputer } = onFirstUse(async () => {
+  const { Worker } = process.getBuiltinModule("node:worker_threads");
+  const [trusted] = await once(new Worker(READ_TRUSTED, { eval: true }), "message");
+  process.getBuiltinModule("node:tls").setDefaultCACertificates(trusted);
+});
+
+/**
+ * `fetch`, also where a company reads its network's traffic and signs for every address. The computer trusts it, but
+ * Node has a list of its own.
+ */
+export async function fetchAnywhere(...request: Parameters<typeof fetch>): Promise<Response> {
+  try {
+    return await fetch(...request);
+  } catch (error) {
+    if (!UNKNOWN_SIGNER.test(codeOf((error as Error).cause))) throw error;
+    await trustAsTheComputer();
+    return fetch(...request);
   }
 }
 

@@ -1,6 +1,7 @@
 /** Requests to OpenAI, and the words for what can go wrong with them. */
 import { fieldsOf, parseJson, textOf } from "../../common/rules/loose-json.ts";
 import { PlainError } from "../../common/rules/plain-error.ts";
+import { fetchAnywhere } from "../base/network-proxy.ts";
 
 const OPENAI_URL = "https://api.openai.com";
 export const UNREACHABLE = "Could not reach OpenAI. Check the internet connection.";
@@ -33,7 +34,7 @@ export function openAiAt(baseUrl: string): OpenAi {
   return {
     async post(path, { token, type, body, timeoutMs }) {
       try {
-        const reply = await fetch(baseUrl + path, {
+        const reply = await fetchAnywhere(baseUrl + path, {
           method: "POST",
           headers: {
             Authorization: `Bearer ${token}`,

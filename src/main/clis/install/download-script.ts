@@ -1,3 +1,5 @@
+import { fetchAnywhere } from "../../base/network-proxy.ts";
+
 /** An installer is fetched whole before any of it runs: the first half of a script can do harm that the whole doesn't. */
 const MAX_BYTES = 8 * 1024 * 1024;
 const MAX_REDIRECTS = 10;
@@ -26,7 +28,7 @@ async function follow(start: URL, signal: AbortSignal): Promise<Response> {
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     if (url.protocol !== "https:" && !(isLocal(start) && isLocal(url)))
       throw new Error(`${url.origin} is not a secure address.`);
-    const response = await fetch(url, { signal, redirect: "manual" });
+    const response = await fetchAnywhere(url, { signal, redirect: "manual" });
     if (response.status === 200) return response;
     await response.body?.cancel();
     const next = response.headers.get("location");

@@ -20,6 +20,7 @@ import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/tran
 import { ErrorCode, McpError, ResultSchema } from "@modelcontextprotocol/sdk/types.js";
 import { fieldsOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 import { PlainError } from "../../../common/rules/plain-error.ts";
+import { fetchAnywhere } from "../../base/network-proxy.ts";
 import { RefusedCall, SignedOutError, TooFewRights } from "../failures.ts";
 import type { ConnectorTool } from "../store.ts";
 import { listenForRedirect } from "./redirect-listener.ts";
@@ -281,7 +282,7 @@ function safeFetch(address: string, signal?: AbortSignal): FetchLike {
     if (!isSafe(new URL(url), new URL(address))) throw new PlainError(UNSAFE);
     const signals = [signal, init?.signal].filter((one) => one instanceof AbortSignal);
     const redirect = init?.redirect ?? "error";
-    return fetch(url, { ...init, redirect, signal: AbortSignal.any(signals) });
+    return fetchAnywhere(url, { ...init, redirect, signal: AbortSignal.any(signals) });
   };
 }
 
