@@ -90,7 +90,10 @@ export function scriptConnectors(connections: ConnectorConnection[] = [GMAIL, NO
       return {};
     },
     permissionCatalog: () => ({
-      tools: ["SEND_MAIL", "READ_MAIL"].map((name) => ({ name, description: "", isOn: true })),
+      tools: [
+        { name: "SEND_MAIL", description: "Sends a mail. Use it when asked to. ".repeat(50), isOn: true },
+        { name: "READ_MAIL", description: "", isOn: true },
+      ],
     }),
     permissions: () => ({ tools: [] }),
     rename(payload) {

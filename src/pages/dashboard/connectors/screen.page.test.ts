@@ -113,6 +113,8 @@ test("an account is renamed, loses a tool, signs in again and is disconnected", 
 
   await pickMore("Gmail", "Tools…");
   await until(() => seen(".connectors-tools").length > 0);
+  const [list] = seen(".connectors-tools");
+  assert.equal(list!.scrollHeight, list!.clientHeight, "both tools are in sight");
   await person.click(control("SEND_MAIL"));
   await until(() => main.asked("permissions").length > 0);
   assert.deepEqual(main.asked("permissions")[0]!.offTools, ["SEND_MAIL"]);
