@@ -183,6 +183,40 @@ test("a tool that a server has got since it was connected is there for the next 
   assert.equal(chat.servers(), "notes");
 });
 
+test("a server that restarts in the middle of a turn still gets each call, and gets it once", async (t) => {
+  const pc = await openConnectors(t);
+  const server = await openNotesServer(t);
+  const { connection } = given(await pc.ask("connect", { name: "notes", address: server.address }));
+  const chat = await chatWith(pc, [connection.id]);
+  await chat.during(async () => {
+    for (const [status, session, answer] of [
+      [404, "1", /"ok":true/],
+      [400, "1", /"ok":true/],
+      [500, "1", /may have been done all the same/],
+      [404, "", /may have been done all the same/],
+    ] as const) {
+      server.session = session;
+      assert.match(await chat.call(), /"ok":true/);
+      server.forgets = status;
+      assert.match(await chat.call(), answer);
+    }
+    // A call that is under way meanwhile gets its answer too.
+    const [reached, read] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    server.beforeReading = () => {
+      reached.resolve();
+      return read.promise;
+    };
+    const slow = chat.call({ tool: "read_notes" });
+    await reached.promise;
+    server.forgets = 500;
+    await chat.call();
+    assert.match(await chat.call(), /"ok":true/);
+    read.resolve();
+    assert.match(await slow, /"ok":true/);
+  });
+  assert.equal(server.notes.length, 7);
+});
+
 test("calls that are refused together renew the sign-in once, and only a refusal ends it", async (t) => {
   const pc = await openConnectors(t);
   const { ask, connectors } = pc;

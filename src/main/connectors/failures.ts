@@ -13,6 +13,9 @@ export class TooFewRights extends Error {
   }
 }
 
+/** The server knows the session no more, as after its restart. It did nothing of what was asked. */
+export class LostSession extends Error {}
+
 /** A server's own words on what is wrong with a call. The agent can mend it, but they may quote what was sent. */
 export class RefusedCall extends PlainError {}
 

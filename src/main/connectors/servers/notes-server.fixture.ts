@@ -61,6 +61,12 @@ export async function openNotesServer(
     trouble: "" as "" | "refuses" | "is down",
     /** The scope that `take_note` needs. */
     needs: "",
+    /** What `read_notes` waits for. */
+    beforeReading: async () => {},
+    /** Empty for a server without sessions. */
+    session: "1",
+    /** The status with which the next call is refused, as after a restart. */
+    forgets: 0,
     /** Ends all access tokens, as an hour would. */
     endAccess: () => {
       for (const token of valid) if (token.startsWith("access")) valid.delete(token);
@@ -133,14 +139,21 @@ export async function openNotesServer(
       (response as ServerResponse).writeHead(403, { "www-authenticate": challenge }).end();
       return;
     }
+    if (method === "tools/call" && state.forgets) {
+      (response as ServerResponse).writeHead(state.forgets).end("Bad Request: No valid session ID provided");
+      state.forgets = 0;
+      return;
+    }
+    if (state.session) (response as ServerResponse).setHeader("mcp-session-id", state.session);
     const server = new Server({ name: "notes", version: "1" }, { capabilities: { tools: {} } });
     server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: state.tools }));
-    server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
+    server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
       // Like some servers, this one quotes a token in its refusal.
       if (params.arguments?.text === "")
         throw new McpError(ErrorCode.InvalidParams, `text is empty, ${headers.authorization}`);
       // The library sends this as an "internal error".
       if (params.arguments?.text === "crash") throw new Error("There is no notebook 7.");
+      if (params.name === "read_notes") await state.beforeReading();
       if (params.name === "take_note") state.notes.push(params.arguments?.text);
       const text = JSON.stringify({ notes: state.notes, asked: headers.authorization });
       return { content: [{ type: "text", text }] };

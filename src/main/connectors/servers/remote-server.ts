@@ -8,7 +8,10 @@ import {
   UnauthorizedError,
 } from "@modelcontextprotocol/sdk/client/auth.js";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
-import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import {
+  StreamableHTTPClientTransport,
+  StreamableHTTPError,
+} from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import {
   OAuthError,
   ServerError,
@@ -21,7 +24,7 @@ import { ErrorCode, McpError, ResultSchema } from "@modelcontextprotocol/sdk/typ
 import { fieldsOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 import { PlainError } from "../../../common/rules/plain-error.ts";
 import { fetchAnywhere } from "../../base/network-proxy.ts";
-import { RefusedCall, SignedOutError, TooFewRights } from "../failures.ts";
+import { LostSession, RefusedCall, SignedOutError, TooFewRights } from "../failures.ts";
 import type { ConnectorTool } from "../store.ts";
 import { listenForRedirect } from "./redirect-listener.ts";
 import { isSafe } from "./server-address.ts";
@@ -218,11 +221,18 @@ export async function openSession(address: string, signing: Signing) {
       } catch (error) {
         if (error instanceof McpError && !WITHOUT_ANSWER.includes(error.code))
           throw new RefusedCall(error.message, { cause: error });
+        if (transport.sessionId && error instanceof StreamableHTTPError && isForSession(error))
+          throw new LostSession("the server refuses the session", { cause: error });
         throw error;
       }
     },
     close: () => end(client, transport),
   };
+}
+
+/** Whether the server refuses a session that it doesn't know. By rights it says 404, but many say 400. */
+function isForSession({ code, message }: StreamableHTTPError): boolean {
+  return code === 404 || (code === 400 && /session/i.test(message));
 }
 
 /** Throws a `SignedOutError` when the server refuses, and anything else when it could not be asked. */

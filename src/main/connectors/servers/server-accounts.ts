@@ -5,7 +5,7 @@ import { type Fields, parseJson } from "../../../common/rules/loose-json.ts";
 import { PlainError } from "../../../common/rules/plain-error.ts";
 import type { SecretStore } from "../../base/secret-store.ts";
 import type { Accounts } from "../accounts.ts";
-import { RefusedCall, SignedOutError } from "../failures.ts";
+import { LostSession, RefusedCall, SignedOutError } from "../failures.ts";
 import type { ConnectionRow } from "../store.ts";
 import type { Credentials, ServerSession, SignInParts } from "./remote-server.ts";
 
@@ -15,6 +15,8 @@ interface OpenSession {
   chatId: string;
   accountId: string;
   session: Promise<ServerSession>;
+  /** The server may have dropped it. So the next call opens a new one, and those under way still get their answers. */
+  isDoubtful?: boolean;
 }
 
 export type ServerAccounts = ReturnType<typeof createServerAccounts>;
@@ -73,14 +75,15 @@ export function createServerAccounts({
     renew: (refused: string) => renew(id, refused),
   });
 
-  async function sessionFor({ chatId }: ChatAddress, { id, address }: ConnectionRow): Promise<ServerSession> {
-    const open = [...sessions].find((one) => one.chatId === chatId && one.accountId === id);
-    if (open) return open.session;
+  function sessionFor({ chatId }: ChatAddress, { id, address }: ConnectionRow): OpenSession {
+    const isUsable = (one: OpenSession) => one.chatId === chatId && one.accountId === id && !one.isDoubtful;
+    const open = [...sessions].find(isUsable);
+    if (open) return open;
     const session = remote().then(({ openSession }) => openSession(address!, signingFor(id)));
-    const opened = { chatId, accountId: id, session };
+    const opened: OpenSession = { chatId, accountId: id, session };
     sessions.add(opened);
     session.catch(() => sessions.delete(opened));
-    return session;
+    return opened;
   }
 
   function close(which: (session: OpenSession) => boolean): void {
@@ -105,13 +108,24 @@ export function createServerAccounts({
       const before = tokenOf(row.id);
       const masked = <Said>(said: Said) =>
         withoutTokens(said, [before, accounts.find(row.id) ? tokenOf(row.id) : ""]);
+      async function send(): Promise<object> {
+        const open = sessionFor(chat, row);
+        try {
+          return await (await open.session).call(tool, { ...args });
+        } catch (error) {
+          open.isDoubtful ||= !(error instanceof PlainError);
+          throw error;
+        }
+      }
       try {
-        return masked(await (await sessionFor(chat, row)).call(tool, { ...args }));
+        return masked(
+          await send().catch((error) => {
+            if (error instanceof LostSession) return send();
+            throw error;
+          }),
+        );
       } catch (error) {
         if (error instanceof RefusedCall) throw new RefusedCall(masked(error.message), { cause: error });
-        // The server may have dropped the session, so the next call opens a new one.
-        if (!(error instanceof PlainError))
-          close(({ chatId, accountId }) => chatId === chat.chatId && accountId === row.id);
         throw error;
       }
     },
