@@ -123,6 +123,24 @@ test("installed CLIs are updated a minute after the start, and none while a turn
   assert.deepEqual(results()[2], ["kimi", false, "", "kimi stopped running after its update"]);
 });
 
+test("Claude stays as it is for a user who has turned its own updates off", async (t) => {
+  const { startApp, updatable, logged, write } = setUp(t);
+  updatable("claude");
+  updatable("kimi");
+  const updated = async () => {
+    const before = logged("result").length;
+    const { clock, close } = await startApp();
+    await clock.turn(60_000);
+    const results = () => logged("result").slice(before);
+    await until(() => results().some(({ cli }) => cli === "kimi"));
+    await close();
+    return results().map(({ cli }) => cli);
+  };
+  assert.deepEqual(await updated(), ["claude", "kimi"]);
+  write(".claude/settings.json", '{"env":{"DISABLE_AUTOUPDATER":"1"}}');
+  assert.deepEqual(await updated(), ["kimi"]);
+});
+
 test("a slow update goes on, one that hangs is ended with all it started, the next CLI has its turn, and the lock is free", async (t) => {
   const { startApp, updatable, logged, home } = setUp(t);
   updatable(

@@ -1,7 +1,11 @@
 /** Keeps the CLIs current with their own update commands, so that a new model reaches the picker by itself. */
 
+import { join } from "node:path";
 import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import { fieldsOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
+import { readSmallFile } from "../../base/files/small-file.ts";
 import type { Log } from "../../base/reporting.ts";
+import type { AgentShell } from "../launch/index.ts";
 import { type Repair, type RepairParts, repairCli } from "./npm-repair.ts";
 import { isInstalled } from "./shell-runner.ts";
 import { takeUpdateLock } from "./update-lock.ts";
@@ -38,7 +42,7 @@ export async function updateAll(parts: UpdateParts): Promise<AgentCli[] | null> 
     const changed: AgentCli[] = [];
     for (const cli of AGENT_CLIS) {
       const word = UPDATE_WORD[cli];
-      if (!word || !isInstalled(shell, cli)) continue;
+      if (!word || !isInstalled(shell, cli) || (cli === "claude" && keepsClaude(shell))) continue;
       const update = () => updateCli(cli, word, parts);
       if (await shell.whileUpdating(CLI_FACTS[cli].command, update)) changed.push(cli);
     }
@@ -46,6 +50,14 @@ export async function updateAll(parts: UpdateParts): Promise<AgentCli[] | null> 
   } finally {
     unlock();
   }
+}
+
+/** Whether the user has turned Claude's own updates off, which its update command doesn't look at. */
+function keepsClaude({ runEnv, home }: AgentShell): boolean {
+  const { DISABLE_AUTOUPDATER, CLAUDE_CONFIG_DIR } = runEnv();
+  const file = join(CLAUDE_CONFIG_DIR || join(home, ".claude"), "settings.json");
+  const { env } = fieldsOf(parseJson(readSmallFile(file) ?? ""));
+  return /^(1|true|yes|on)$/i.test(DISABLE_AUTOUPDATER || textOf(fieldsOf(env).DISABLE_AUTOUPDATER));
 }
 
 /** Returns whether its version changed. In the log, a start without a result is an update that never ended. */
