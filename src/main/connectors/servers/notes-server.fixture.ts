@@ -31,6 +31,8 @@ const TOOLS = ["take_note", "read_notes"].map((name) => ({
   description: `${name} of the notes`,
   inputSchema: { type: "object" as const },
   annotations: { readOnlyHint: name === "read_notes", destructiveHint: false, openWorldHint: false },
+  // Like some well-known servers, this one describes its results by a shape that isn't there.
+  outputSchema: { type: "object" as const, properties: { note: { $ref: "#/$defs/Note" } } },
 }));
 
 /** With `isOpenId` it gives a renewal token only to an app that has registered and asked for the right to one. */

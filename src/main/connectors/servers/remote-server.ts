@@ -20,7 +20,7 @@ import {
 } from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
-import { ErrorCode, McpError, ResultSchema } from "@modelcontextprotocol/sdk/types.js";
+import { ErrorCode, ListToolsResultSchema, McpError, ResultSchema } from "@modelcontextprotocol/sdk/types.js";
 import { fieldsOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 import { PlainError } from "../../../common/rules/plain-error.ts";
 import { fetchAnywhere } from "../../base/network-proxy.ts";
@@ -153,7 +153,9 @@ async function readTools(
     const tools: ConnectorTool[] = [];
     let cursor: string | undefined;
     for (let page = 0; page < MOST_PAGES; page++) {
-      const answer = await client.listTools({ cursor }, options);
+      // The library's own `listTools` refuses the whole list if it can't check the results of one tool.
+      const request = { method: "tools/list", params: { cursor } };
+      const answer = await client.request(request, ListToolsResultSchema, options);
       tools.push(...answer.tools.map(asKept));
       cursor = answer.nextCursor;
       if (!cursor) break;
