@@ -17,11 +17,15 @@ const GUTTER = 16;
 const UNKNOWN_BRACKET = /(?<!var|calc|counter|rgba?|rotate|scale|rect|:not|url(?=\("?data:))\(/g;
 /** Word's bullets are signs of its own fonts, Symbol and Wingdings. Linux has none of these, and would draw boxes. */
 const FONT_SIGNS = /[\uE000-\uF8FF]/g;
-/** They stand after the renderer's own rules, and so win over them. */
+/**
+ * They stand after the renderer's own rules, and so win over them. The page's size and margins are Word's own, for a file
+ * that names none. Those of any other file stand in the page's element.
+ */
 const PAGE_RULES = `
   :host { all: initial; display: block; color-scheme: light; user-select: text; }
   .docx-wrapper { padding: ${GUTTER}px ${GUTTER}px 0; background: none; }
   .docx-wrapper > section.docx { margin-bottom: ${GUTTER}px; box-shadow: 0 1px 4px rgb(0 0 0 / 35%); }
+  .docx-wrapper > section.docx { width: 8.5in; min-height: 11in; padding: 1in; }
   [role="link"] { cursor: pointer; }`;
 
 export const documentTab = fileKind({

@@ -377,23 +377,26 @@ test("a hostile Word file fetches nothing, stays inside its tab and has no link 
   );
 });
 
-test("a list in a Word file has its bullets without Word's fonts", async () => {
+test("a Word file that a script has made has bullets without Word's fonts, and margins", async () => {
   const relation = (type: string, target: string) =>
-    `<Relationships><Relationship Id="n" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/></Relationships>`;
+    `<Relationship Id="${type}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`;
   const space = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
   const parts = {
-    "_rels/.rels": relation("officeDocument", "word/document.xml"),
-    "word/_rels/document.xml.rels": relation("numbering", "numbering.xml"),
+    "_rels/.rels": `<Relationships>${relation("officeDocument", "word/document.xml")}</Relationships>`,
+    "word/_rels/document.xml.rels": `<Relationships>${relation("numbering", "numbering.xml")}</Relationships>`,
     "word/numbering.xml": `<w:numbering ${space}><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/>
       <w:lvlText w:val="\uF0B7"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
     "word/document.xml": `<w:document ${space}><w:body><w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>
-      <w:r><w:t>Milk</w:t></w:r></w:p></w:body></w:document>`,
+      <w:r><w:t>Milk</w:t></w:r></w:p><w:sectPr/></w:body></w:document>`,
   };
   const bytes = zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])));
   await openShop();
   await openFile("list.docx", { bytes });
   const host = [...find(".agent-viewer").querySelectorAll("div")].find(({ shadowRoot }) => shadowRoot)!;
-  assert.match(getComputedStyle(host.shadowRoot!.querySelector("p")!, "::before").content, /^"•/);
+  const styleOf = (selector: string, pseudo?: string) =>
+    getComputedStyle(host.shadowRoot!.querySelector(selector)!, pseudo);
+  assert.match(styleOf("p", "::before").content, /^"•/);
+  assert.equal(styleOf("section").paddingLeft, "96px");
 });
 
 test("a Word file that is written anew stays on screen until it is drawn, and where it is read", async () => {
