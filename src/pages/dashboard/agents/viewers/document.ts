@@ -48,6 +48,7 @@ async function pagesOf({ tab, file }: OpenFile): Promise<TabView> {
     return failed(DAMAGED_DOCUMENT);
   }
   for (const drawn of [styles, pages]) tameStyles(drawn);
+  for (const table of pages.querySelectorAll("table")) markParts(table);
   const root = host.attachShadow({ mode: "open" });
   root.append(styles, pages, h("style", {}, PAGE_RULES));
   for (const link of pages.querySelectorAll("a")) tameLink(link, root);
@@ -72,6 +73,20 @@ function tameStyles(drawn: HTMLElement): void {
   for (const name of ["style", "fill", "stroke"])
     for (const node of drawn.querySelectorAll(`[${name}*="("]`))
       node.setAttribute(name, tame(node.getAttribute(name)!));
+}
+
+/**
+ * A table's style can set its first row, its first column and every second row apart. Word notes at each of them what it
+ * is, and the renderer goes by these notes. Other programs leave them out.
+ */
+function markParts({ classList, rows }: HTMLTableElement): void {
+  if ([...rows].some((row) => row.className)) return;
+  const heads = Number(classList.contains("first-row"));
+  for (const [at, row] of [...rows].entries()) {
+    if (at < heads) row.className = "first-row";
+    else if (!classList.contains("no-hband")) row.className = (at - heads) % 2 ? "even-row" : "odd-row";
+    if (classList.contains("first-col")) row.cells[0]?.classList.add("first-col");
+  }
 }
 
 /** Every link loses its address, which would lead the whole window away. Bookmarks, web pages and mail still work. */

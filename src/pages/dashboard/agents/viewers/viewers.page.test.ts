@@ -377,17 +377,21 @@ test("a hostile Word file fetches nothing, stays inside its tab and has no link 
   );
 });
 
-test("a Word file that a script has made has bullets without Word's fonts, and margins", async () => {
+test("a Word file that a script has made has bullets, margins and the colours of its tables", async () => {
   const relation = (type: string, target: string) =>
     `<Relationship Id="${type}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/>`;
   const space = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+  const row = "<w:tr><w:tc><w:p/></w:tc></w:tr>";
   const parts = {
     "_rels/.rels": `<Relationships>${relation("officeDocument", "word/document.xml")}</Relationships>`,
-    "word/_rels/document.xml.rels": `<Relationships>${relation("numbering", "numbering.xml")}</Relationships>`,
+    "word/_rels/document.xml.rels": `<Relationships>${relation("numbering", "numbering.xml")}${relation("styles", "styles.xml")}</Relationships>`,
     "word/numbering.xml": `<w:numbering ${space}><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/>
       <w:lvlText w:val="\uF0B7"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+    "word/styles.xml": `<w:styles ${space}><w:style w:type="table" w:styleId="Blue"><w:tblStylePr w:type="firstRow"><w:tcPr>
+      <w:shd w:val="clear" w:fill="0000FF"/></w:tcPr></w:tblStylePr></w:style></w:styles>`,
     "word/document.xml": `<w:document ${space}><w:body><w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>
-      <w:r><w:t>Milk</w:t></w:r></w:p><w:sectPr/></w:body></w:document>`,
+      <w:r><w:t>Milk</w:t></w:r></w:p><w:tbl><w:tblPr><w:tblStyle w:val="Blue"/><w:tblLook w:firstRow="1"/></w:tblPr>${row}${row}</w:tbl>
+      <w:sectPr/></w:body></w:document>`,
   };
   const bytes = zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])));
   await openShop();
@@ -397,6 +401,8 @@ test("a Word file that a script has made has bullets without Word's fonts, and m
     getComputedStyle(host.shadowRoot!.querySelector(selector)!, pseudo);
   assert.match(styleOf("p", "::before").content, /^"•/);
   assert.equal(styleOf("section").paddingLeft, "96px");
+  const rows = ["tr:first-child td", "tr:last-child td"].map((cell) => styleOf(cell).backgroundColor);
+  assert.deepEqual(rows, ["rgb(0, 0, 255)", "rgba(0, 0, 0, 0)"]);
 });
 
 test("a Word file that is written anew stays on screen until it is drawn, and where it is read", async () => {
