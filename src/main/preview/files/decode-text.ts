@@ -18,6 +18,7 @@ const OLDER_ENCODINGS: [encoding: string, languages: string][] = [
 ];
 const WESTERN = "windows-1252";
 const BINARY_TEST_BYTES = 4096;
+const SAMPLE_BYTES = 128 * 1024;
 
 /** Null for what is no text. `isForeign` is a text in another encoding than UTF-8. */
 export function decodeText(
@@ -29,8 +30,13 @@ export function decodeText(
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return foreign("utf-16le");
   if (bytes.subarray(0, BINARY_TEST_BYTES).includes(0)) return null;
   // A byte order mark at the start is kept, because the user may edit the text and save it again.
-  if (isUtf8(bytes))
-    return { text: new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes), isForeign: false };
+  const utf8 = (part: Uint8Array) => new TextDecoder("utf-8", { ignoreBOM: true }).decode(part);
+  if (isUtf8(bytes)) return { text: utf8(bytes), isForeign: false };
+  // A log may be cut within a letter: in a line, or where it is still being written. Then all its other letters are whole,
+  // while in another encoding few are.
+  const sample = utf8(bytes.subarray(0, SAMPLE_BYTES));
+  const count = (letters: RegExp) => sample.match(letters)?.length ?? 0;
+  if (count(/[^\0-\x7F\uFFFD]/g) > count(/\uFFFD/g)) return { text: utf8(bytes), isForeign: true };
   const [encoding = WESTERN] =
     OLDER_ENCODINGS.find(([, spoken]) => spoken.split(" ").includes(language)) ?? [];
   return foreign(encoding);

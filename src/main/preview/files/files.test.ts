@@ -244,12 +244,13 @@ test("a deck is converted once from a copy, and a failure is a sentence that is 
   assert.deepEqual([decks.length, decks.includes(deck)], [2, false]);
 });
 
-test("a text in an older encoding is read as the computer's language writes it", () => {
+test("a text in an older encoding is read as the computer's language writes it, and one that is cut as UTF-8", () => {
   const cases: [bytes: number[], language: string, text: string][] = [
     [[0xd5, 0xeb, 0xe5, 0xe1], "ru", "Хлеб"],
     [[0x93, 0xfa, 0x96, 0x7b], "ja", "日本"],
     [[0x80, 0x20, 0xdf], "de", "€ ß"],
     [[0xff, 0xfe, 0x42, 0x00, 0x72, 0x00], "de", "Br"],
+    [[...Buffer.from("日志 ü").subarray(0, -1)], "zh", "日志 \uFFFD"],
   ];
   for (const [bytes, language, text] of cases)
     assert.deepEqual(decodeText(Uint8Array.from(bytes), language), { text, isForeign: true });
