@@ -142,7 +142,13 @@ class PageBuilder {
     const link = answerLink(path, words || "Picture");
     if (!path.startsWith("/") || kindForPath(path) !== "image") return link;
     const shown = this.#last?.querySelector(`img[data-path="${CSS.escape(path)}"]`);
-    return shown ?? localPicture(path, words, link);
+    const picture = shown ?? localPicture(path, words, link);
+    for (const side of ["width", "height"]) {
+      const size = written.getAttribute(side) ?? "";
+      if (/^\d{1,4}(?:px|%)?$/.test(size)) picture.setAttribute(side, size);
+      else picture.removeAttribute(side);
+    }
+    return picture;
   }
 }
 

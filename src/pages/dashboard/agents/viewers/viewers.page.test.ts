@@ -435,7 +435,7 @@ test("a Markdown file shows no marks: tags, badges, references and pictures besi
   const content = `---
 name: shop
 ---
-<h1 align="center">Shop <img src="./logo.svg" alt="Logo"></h1>
+<h1 align="center">Shop <img src="./logo.svg" alt="Logo" width="16" height="16"></h1>
 
 [![npm][badge]][npm] [Install](#how-to-install-हिन्दी) _soon_ \\*
 
@@ -470,6 +470,7 @@ ${"Text\n\n".repeat(60)}
   assert.deepEqual(bridge.calls("previewReadFile").at(-1), [{ path: "/files/logo.svg" }]);
   assert.equal(page.querySelector("a")!.dataset.agentHref, "https://npm.test/shop");
   await until(() => page.querySelector("[data-file]"));
+  await until(() => page.querySelector("img")!.offsetHeight === 8, "the logo in its size");
   await picture("markdown-file");
   [...page.querySelectorAll("a")].find((link) => link.textContent === "Install")!.click();
   await until(() => isInSight(page.querySelector("h2")!));
