@@ -14,7 +14,7 @@ import {
   runsByLine,
 } from "../turns/changes/code-lines.ts";
 import { changeNote } from "../turns/changes/file-marks.ts";
-import { languageForPath } from "../turns/markdown/code-tokens.ts";
+import { type CodeRun, languageForPath } from "../turns/markdown/code-tokens.ts";
 import { fileKind, metaLine, type OpenFile, scrollArea, whenShown } from "./file-tab.ts";
 
 export const sourceTab = fileKind({
@@ -49,9 +49,14 @@ function sourceNode({ file: { content = "", path, missing, diff }, line }: OpenF
         .join("\n")
     : content;
   const lines = runsByLine(text.replace(/^\uFEFF/, "").replaceAll("\r\n", "\n"), languageForPath(path));
-  const rows = inChunks(lines, (runs, at) => marked(lineRow([at + 1], runs), at + 1 === line), line - 1);
+  const rowOf = (runs: CodeRun[], at: number) =>
+    marked(lineRow([at + 1], runs.map(inSteps)), at + 1 === line);
+  const rows = inChunks(lines, rowOf, line - 1);
   return linesNode(lines.length, rows);
 }
+
+/** A progress bar writes over itself. Its steps lie below each other, but are one line, as grep and sed count. */
+const inSteps = ({ kind, text }: CodeRun): CodeRun => ({ kind, text: text.replaceAll("\r", "\n") });
 
 function diffNode({ file: { diff, path }, line }: OpenFile): HTMLElement {
   const hunks = parseDiff(diff);

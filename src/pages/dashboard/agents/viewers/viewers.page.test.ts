@@ -23,6 +23,8 @@ test("a file opens at the asked line however long it is, keeps its place, and a 
   await openFile("long.ts", { content: "const a = 1;\n".repeat(30_000) }, { line: 25_000 });
   await until(() => isInSight(find(".agent-line.is-target")));
   assert.equal(find(".agent-line.is-target").textContent, "25000const a = 1;");
+  await openFile("train.log", { content: "Epoch 1\r\n 50%\r100%\n" });
+  assert.deepEqual(texts(".agent-viewer .agent-line-code"), ["Epoch 1", " 50%\n100%", " "]);
 
   const diff =
     "diff --git a/q.sql b/q.sql\n--- a/q.sql\n+++ /dev/null\n@@ -1,2 +0,0 @@\n--- note\n-select 1;\n";
