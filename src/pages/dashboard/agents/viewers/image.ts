@@ -1,5 +1,6 @@
 /** A picture, fitted to the column until the user zooms. */
-import type { Point } from "../../../../common/contract/records/geometry.ts";
+import type { Point, Size } from "../../../../common/contract/records/geometry.ts";
+import { extension } from "../../../../common/rules/preview/file-kinds.ts";
 import {
   clampImageZoom,
   imageFitScale,
@@ -31,12 +32,14 @@ async function imageView(open: OpenFile): Promise<TabView> {
   const { tab, file } = open;
   if (!file.address) return { body: failure(tab, "File is missing", "It may have been moved or deleted.") };
   const image = h("img", { src: file.address, alt: tab.label, draggable: "false", hidden: true });
+  let natural: Size;
   try {
     await image.decode();
+    natural = { width: image.naturalWidth, height: image.naturalHeight };
+    if (extension(file.path) === "svg") natural = await drawnSize(file.address, natural);
   } catch {
     return { body: failure(tab, "Image preview failed", here("Find the file in Finder instead.")) };
   }
-  const natural = { width: image.naturalWidth, height: image.naturalHeight };
   const last = looks.get(open);
   const place = { left: last?.area.scrollLeft, top: last?.area.scrollTop };
   const box = h(
@@ -132,6 +135,15 @@ async function imageView(open: OpenFile): Promise<TabView> {
       once: true,
     });
   }
+}
+
+/** Many drawings name no size of their own, and the browser then makes stamps of them, on which no word can be read. */
+async function drawnSize(address: string, given: Size): Promise<Size> {
+  const text = await (await fetch(address)).text();
+  const svg = new DOMParser().parseFromString(text, "image/svg+xml").documentElement;
+  const isSized =
+    !(svg instanceof SVGSVGElement) || svg.width.baseVal.unitType !== SVGLength.SVG_LENGTHTYPE_PERCENTAGE;
+  return isSized || svg.viewBox.baseVal.width <= given.width ? given : svg.viewBox.baseVal;
 }
 
 function zoomButton(text: string, name: string, click: () => void): HTMLButtonElement {

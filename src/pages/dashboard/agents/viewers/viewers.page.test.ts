@@ -320,7 +320,7 @@ test("what is typed into a file too long for the page's store goes on after a ne
 test("a large picture opens fitted, its long path pushes no button away, and its next version keeps the zoom", async () => {
   await openShop();
   const svg =
-    '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="1000"><circle cx="800" cy="500" r="400" fill="teal"/></svg>';
+    '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1600 1000"><circle cx="800" cy="500" r="400" fill="teal"/></svg>';
   const file = await openFile(`${"long_".repeat(20)}plan.svg`, { address: `data:image/svg+xml,${svg}` });
   const [image, area, label] = [
     find(".agent-viewer img"),
