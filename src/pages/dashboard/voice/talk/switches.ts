@@ -52,7 +52,11 @@ export function createSwitches(talk: TalkContext, screen: ScreenLine): Switches 
       const chats = host.listChats();
       const words = match.switchRequest(transcript, chats);
       if (!words) return false;
-      const found = match.findChat(chats, words);
+      // "Switch to Opus" means the model, also when a single chat runs on it.
+      const found = match.findChat(
+        chats.map((chat) => ({ ...chat, agent: "" })),
+        words,
+      );
       if (!found.ok) {
         talk.log({
           kind: "switch-heard",

@@ -412,6 +412,18 @@ test("a plain switch is done by the app, and said once even while tools run", as
   assert.deepEqual([ask, ...others], ["response.create"]);
 });
 
+test("a switch to another model opens no chat, though a single one runs on that model", async () => {
+  const done: string[] = [];
+  const chats = [chat("login", "Login"), { ...chat("billing", "Billing"), agent: "Sonnet 4.5  main" }];
+  const played = playTalk({ tools: toolsWith(hostWith(done, { listChats: () => chats })) });
+  await played.connect();
+  await played.say("Switch to Sonnet");
+  assert.deepEqual(
+    [done.filter((what) => what.startsWith("open")), played.sent()],
+    [[], ["response.create"]],
+  );
+});
+
 test("the radio is low while somebody talks, and for less long after a cough", async () => {
   const done: string[] = [];
   const played = playTalk({ tools: toolsWith(hostWith(done)) });
