@@ -8,10 +8,18 @@ const OFFER_MS = 30_000;
 /** How long after the end of a turn its news waits, since another turn often follows at once. */
 const TURN_SETTLE_MS = 1200;
 const AFTER_HUSH_MS = 100;
+/** News that is older than this is told whatever Wren hears, since some rooms never get quiet. */
+const HELD_MS = 60_000;
 /**
  * How many exchanges of the chat are read, since it may have been handed several things one after another.
  */
 const EXCHANGES = 3;
+
+interface News {
+  chatId: string;
+  ok: boolean;
+  at: number;
+}
 
 export interface Announcements {
   turnEnded(turn: { chatId: string; ok: boolean; stopped?: true }): void;
@@ -23,7 +31,7 @@ export interface Announcements {
 export function createAnnouncements(talk: TalkContext, switches: Switches): Announcements {
   const { clock, tools } = talk.parts;
   const settling = new Map<string, () => void>();
-  let waiting: { chatId: string; ok: boolean }[] = [];
+  let waiting: News[] = [];
   let cancelDrain = () => {};
 
   function drain(afterMs = 0): void {
@@ -33,7 +41,11 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
 
   async function announceNext(): Promise<void> {
     const { flags } = talk;
-    if (!talk.isLive() || flags.responding || flags.speaking || waiting.length === 0) return;
+    const [first] = waiting;
+    if (!talk.isLive() || flags.responding || flags.speaking || !first) return;
+    const heldMs = first.at + HELD_MS - talk.now();
+    // The user may be in the middle of a sentence.
+    if (flags.judging && heldMs > 0) return drain(heldMs);
     if (flags.hushedUntil > talk.now()) return drain(flags.hushedUntil + AFTER_HUSH_MS - talk.now());
     flags.hushNextAnswer = false;
     const host = talk.host();
@@ -55,10 +67,7 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
    * What came of the things that Wren had handed to this chat. Null if the chat finished something else, and
    * "later" if the talk has moved on in the meantime.
    */
-  async function outcomeOf(
-    chat: { chatId: string; ok: boolean },
-    name: string,
-  ): Promise<FinishNote | null | "later"> {
+  async function outcomeOf(chat: News, name: string): Promise<FinishNote | null | "later"> {
     const { flags } = talk;
     const isSame = talk.sameTalk();
     Object.assign(flags, { responding: true, working: true, onlySpeaks: true });
@@ -97,7 +106,7 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
     tools.look.finishNote(chatId, { name: "", ok: false, read: read ?? null });
   }
 
-  function newsOf({ chatId, ok }: { chatId: string; ok: boolean }, name: string): string {
+  function newsOf({ chatId, ok }: News, name: string): string {
     const { flags } = talk;
     const what = ok ? "finished" : "stopped with an error";
     const isOnScreen = talk.host()?.screenChatId() === chatId;
@@ -122,7 +131,7 @@ export function createAnnouncements(talk: TalkContext, switches: Switches): Anno
       settling.get(chatId)?.();
       const settled = () => {
         settling.delete(chatId);
-        if (!waiting.some((known) => known.chatId === chatId)) waiting.push({ chatId, ok });
+        if (!waiting.some((known) => known.chatId === chatId)) waiting.push({ chatId, ok, at: talk.now() });
         drain();
       };
       settling.set(chatId, clock.after(TURN_SETTLE_MS, settled));

@@ -23,6 +23,8 @@ export interface TalkFlags {
   speaking: boolean;
   /** A sound from the user is going on. */
   listening: boolean;
+  /** A sound from the user is going on, or its words have yet to be dealt with. */
+  judging: boolean;
   muted: boolean;
 
   /** What Wren has said so far in this answer. */
@@ -63,6 +65,7 @@ export const quietFlags = (): TalkFlags => ({
   working: false,
   speaking: false,
   listening: false,
+  judging: false,
   muted: false,
   marinSaying: "",
   marinStoppedAt: 0,

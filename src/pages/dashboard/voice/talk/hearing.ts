@@ -184,6 +184,7 @@ export function createHearing(talk: TalkContext, { radio, screen, switches, voic
       if (itemId) keepNewest(starts, MAX_ITEMS).set(itemId, talk.now());
       if (itemId) voices.turnStarted(itemId, ms);
       flags.listening = true;
+      flags.judging = true;
       flags.heardOverMarin =
         flags.speaking || flags.responding || talk.now() - flags.marinStoppedAt < ECHO_TAIL_MS;
       cancelDuck();

@@ -294,6 +294,42 @@ test("finished chats are announced one at a time, and a yes opens the one that w
   assert.match(played.sent()[0]!, /The app opened the chat "Billing" because the user said yes/);
 });
 
+test("news of a finished chat never comes into the user's sentence, and is told after it, or in a loud room", async () => {
+  const played = playTalk({ tools: toolsWith(hostWith()) });
+  await played.connect();
+  const startTalking = () => played.hear("input_audio_buffer.speech_started", { item_id: "order" });
+  const finishChat = async () => {
+    played.talk.turnEnded({ chatId: "billing", ok: true });
+    await played.turn(1200);
+  };
+  const transcript = "conversation.item.input_audio_transcription";
+  const ends: [event: string, more: object, said: RegExp][] = [
+    [`${transcript}.completed`, { transcript: "Tell Login to add tests" }, /^response\.create$/],
+    [`${transcript}.completed`, { transcript: "hm" }, /delete\n.*"Billing" just finished/],
+    [`${transcript}.failed`, {}, /"Billing" just finished/],
+  ];
+  for (const [event, more, said] of ends) {
+    await startTalking();
+    await played.hear("input_audio_buffer.speech_stopped", { item_id: "order" });
+    await finishChat();
+    assert.deepEqual(played.sent(), []);
+    await played.hear(event, { item_id: "order", ...more });
+    await played.turn(0);
+    assert.match(played.sent().join("\n"), said);
+    await played.hear("response.done", ANSWER);
+    await played.turn(0);
+    played.sent();
+    await played.hear("response.done", ANSWER);
+  }
+
+  await startTalking();
+  await finishChat();
+  await played.turn(59_000);
+  assert.deepEqual(played.sent(), []);
+  await played.turn(1000);
+  assert.match(played.sent()[0]!, /"Billing" just finished/);
+});
+
 test("a yes that was begun before Wren tells of a finished chat gets an answer, and doesn't open that chat", async () => {
   const done: string[] = [];
   const played = playTalk({ tools: toolsWith(hostWith(done)) });

@@ -161,9 +161,11 @@ export function createTalk(parts: TalkParts) {
       case "conversation.item.input_audio_transcription.completed":
         if (event.usage) report({ kind: "heard", usage: { ...fieldsOf(event.usage) } });
         await hearing.heard(textOf(event.transcript), itemId);
+        soundJudged();
         break;
       case "conversation.item.input_audio_transcription.failed":
         hearing.notUnderstood();
+        soundJudged();
         // A sound without words is nothing to tell of.
         if (fieldsOf(event.error).code !== "audio_unintelligible") talk.redraw(failureOf(event.error));
         break;
@@ -220,6 +222,12 @@ export function createTalk(parts: TalkParts) {
         break;
     }
     radio.maybeOver();
+  }
+
+  function soundJudged(): void {
+    // The user may have begun another sentence meanwhile.
+    talk.flags.judging = talk.flags.listening;
+    announcements.drain();
   }
 
   function refused(message: string): void {
