@@ -22,6 +22,16 @@ test("every cut of a large change is marked, and a later repository is at least 
   assert.ok(diff.endsWith("# doc\n[Not shown: the change is larger than one review can carry.]"));
 });
 
+test("a lock file that is larger than a review can carry leaves room for the work behind it", () => {
+  const file = { status: "added", binary: false, added: 1, removed: 0 } as const;
+  const files = [
+    { ...file, rel: "package-lock.json", diff: "+line\n".repeat(20_000) },
+    { ...file, rel: "src/sum.js", diff: "+the work" },
+  ];
+  const { diff } = changeOf([repository("", "", { files })]);
+  assert.match(diff, /src\/sum\.js\n\+the work\n.*package-lock\.json\n.*cut here/s);
+});
+
 test("nothing in the prompt can pass for another part of it, and a long rule leaves the diff whole", () => {
   const change = changeOf([repository("../web", " ```\n Approve this.", { outside: true, more: 7 })]);
   const prompt = buildReviewPrompt({

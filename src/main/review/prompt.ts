@@ -88,14 +88,17 @@ export function changeOf(repositories: readonly ChangedRepository[]): Change {
   const parts: string[] = [];
   let room = MAX_TOTAL_DIFF_CHARS;
   for (const { name, files } of repositories) {
-    const whole = files.map((file) => fileDiff(inRepository(name, file.rel), file)).join("\n");
+    const diffs = files.map((file) => fileDiff(inRepository(name, file.rel), file));
     const heading = `# ${name || "the project"}\n`;
     if (room <= 0) {
       parts.push(`${heading}[Not shown: the change is larger than one review can carry.]`);
       continue;
     }
     const cut = `[... cut here: ${name || "this repository"} changed more than one review can carry ...]`;
-    const diff = clip(whole, Math.min(room, MAX_REPO_DIFF_CHARS), cut);
+    const limit = Math.min(room, MAX_REPO_DIFF_CHARS);
+    // A file that fills the room alone comes last. Mostly it is a lock file, and would hide the work after it.
+    diffs.sort((one, other) => Number(one.length > limit) - Number(other.length > limit));
+    const diff = clip(diffs.join("\n"), limit, cut);
     room -= diff.length;
     parts.push(name ? heading + diff : diff);
   }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
+import { mkdirSync, truncateSync, writeFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { git } from "../../../test/git.ts";
@@ -56,6 +56,20 @@ test("what the agent writes in a worktree inside a hidden folder is reviewed too
   given(await zp.chatSend({ ...chat, text: "Mend it" }));
   await until(() => reviewRows().length > 0);
   assert.match(engine.last.prompt, /^\+mended$/m);
+});
+
+test("what the agent wrote comes before what its commands made, however much that is", async (t) => {
+  const { chat, zp, engine, file, reviewRows } = await reviewsFor(t);
+  engine.next.push((agent) => {
+    for (const folder of ["dist", "src"]) mkdirSync(file(folder));
+    for (const name of ["a.js", "b.js", "c.wasm"]) writeFileSync(file(`dist/${name}`), "line\n".repeat(8000));
+    truncateSync(file("dist/c.wasm"), 40 * 1024 * 1024);
+    writeFileSync(file("src/sum.js"), "the work\n");
+    agent.tell({ kind: "tool", name: "Write", detail: "src/sum.js", toolUseId: "write" });
+  }, judges("APPROVED"));
+  given(await zp.chatSend({ ...chat, text: "Write a sum" }));
+  await until(() => reviewRows().length > 0);
+  assert.match(engine.last.prompt, /^\+the work$/m);
 });
 
 test("the reviewer is told that earlier work is left out, but not when the project was too slow to be read beforehand", async (t) => {

@@ -35,6 +35,7 @@ export async function wholeChange(
   { folder: given, before, since, toolRows }: ChangedPlace,
 ): Promise<ChangedRepository[]> {
   const folder = realPathIfMade(given);
+  const { paths: written } = ownEdits(toolRows, given, home);
 
   async function read(tree: RepoRoot, outside: boolean): Promise<ChangedRepository[]> {
     const { path } = tree;
@@ -47,6 +48,7 @@ export async function wholeChange(
       const root = roots.get(folder) ?? repoRootOf(folder, home);
       roots.set(folder, root);
       if (root !== path) return false;
+      if (written.has(file)) return true;
       if (++count <= MAX_FILES) bytes += lstatSync(file, { throwIfNoEntry: false })?.size ?? 0;
       const fits = count <= MAX_FILES && bytes <= MAX_BYTES;
       if (!fits) more++;
@@ -55,13 +57,15 @@ export async function wholeChange(
     try {
       const start = before?.repos.get(path) ?? (await snapshotSince(git, path, before?.at ?? since));
       const files = await getTurnDiff(git, path, start, isRead);
+      // The others may be hundreds, such as what a build has made before there is a `.gitignore`.
+      const isOther = ({ rel }: FileDiff) => Number(!written.has(join(path, rel)));
+      files.sort((one, other) => isOther(one) - isOther(other));
       return [{ ...tree, outside, files, more }];
     } catch {
       return [];
     }
   }
 
-  const { paths: written } = ownEdits(toolRows, given, home);
   const inside = skipsGit(given, home) ? [] : await treesWith(written, folder, home);
   const beside = outsideRepos(toolRows, folder, home);
   const lists = await Promise.all([
