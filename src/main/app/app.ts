@@ -167,7 +167,7 @@ export async function startApp(launched: Launch, clock: Clock = systemClock) {
     backend: (route) => localGet(backend.backendRequest, route),
     agentDays: usage.dailyUsage,
   });
-  const keepAwake = createKeepAwake(host);
+  const keepAwake = createKeepAwake(host, turns);
   const notifications = createNotifications(host, { chats, backend });
   tellOfLockedSecrets(host, notifications);
   const updates = createUpdates(host, {

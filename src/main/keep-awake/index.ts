@@ -6,7 +6,7 @@
 import type { CancelTimer } from "../base/clock.ts";
 import type { Domain } from "../base/domain.ts";
 import type { Host } from "../base/host.ts";
-import type { TurnParticipant } from "../turns/index.ts";
+import type { TurnParticipant, Turns } from "../turns/index.ts";
 
 const MIN_BATTERY_PERCENT = 10;
 const CAFFEINATE_POLL_MS = 60_000;
@@ -19,17 +19,21 @@ export interface KeepAwake extends Domain {
   noteAgentRun(): () => void;
 }
 
-export function createKeepAwake({
-  clock,
-  desktop,
-  settings,
-}: Pick<Host, "clock" | "desktop" | "settings">): KeepAwake {
+export function createKeepAwake(
+  { clock, desktop, settings }: Pick<Host, "clock" | "desktop" | "settings">,
+  { work }: { work: Pick<Turns["work"], "all"> },
+): KeepAwake {
   const runs = new Set<object>();
   let isStopped = false;
   let release: (() => void) | null = null;
   let cancelRecheck: CancelTimer | null = null;
 
-  const isWanted = () => !isStopped && runs.size > 0 && settings.isOn("agentCaffeinate");
+  /**
+   * Subagents and jobs work on after their turn. So does a command, but it may be a server, which never ends. What has
+   * ended stays in the record until its chat could be told, and that may be never.
+   */
+  const isAnyLeft = () => work.all.some(({ kind, ending }) => kind !== "command" && !ending);
+  const isWanted = () => !isStopped && (runs.size > 0 || isAnyLeft()) && settings.isOn("agentCaffeinate");
 
   async function refresh(): Promise<void> {
     // While the charge is unknown, the computer is held: a wrong hold ends at the next look, but a wrong

@@ -3,6 +3,7 @@ import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { scratchFolder } from "../../../test/folders.ts";
 import { hostIn } from "../base/host.fixture.ts";
+import type { Work } from "../turns/index.ts";
 import { createKeepAwake } from "./index.ts";
 
 function open(t: TestContext) {
@@ -17,12 +18,14 @@ function open(t: TestContext) {
     desktop: { power: { keepAwake, batteryPercent: async () => world.battery } },
   });
   const holdsAfter = async (ms: number) => clock.turn(ms).then(() => world.holds);
+  const work = { all: [] as Work[] };
   return {
     clock,
     world,
     holdsAfter,
+    work,
     settings: host.settings,
-    noteAgentRun: createKeepAwake(host).noteAgentRun,
+    noteAgentRun: createKeepAwake(host, { work }).noteAgentRun,
   };
 }
 
@@ -46,6 +49,20 @@ test("the computer is held once while any agent runs, as long as the switch and 
   }
   second();
   assert.deepEqual([await holdsAfter(0), clock.waiting()], [0, 0]);
+});
+
+test("a subagent or a job that works on after its turn holds the computer too, and a server doesn't", async (t) => {
+  const { clock, work, holdsAfter, noteAgentRun } = open(t);
+  const turn = async (kind: Work["kind"]) => {
+    const end = noteAgentRun();
+    await holdsAfter(5000);
+    work.all = [{ kind, chatId: "chat", errands: [], since: 0 }];
+    end();
+    return holdsAfter(600_000);
+  };
+  assert.deepEqual([await turn("job"), await turn("command"), await turn("agent")], [1, 0, 1]);
+  work.all[0]!.ending = { status: "completed", answer: "Done.", place: 1 };
+  assert.deepEqual([await holdsAfter(60_000), clock.waiting()], [0, 0], "its report may never be told");
 });
 
 test("an agent that ends while the battery is read leaves no hold", async (t) => {
