@@ -6,7 +6,7 @@ import { git } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import { GO_ON, GO_ON_WORDS } from "../../common/rules/chats/going-on.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
-import { given, onDisk, rowsOf, untilStopped } from "../turns/agents.fixture.ts";
+import { given, onDisk, rowsOf, type ScriptedAgent, untilStopped } from "../turns/agents.fixture.ts";
 import type { TurnParticipant, Work } from "../turns/index.ts";
 import { CRASH, judges, reviewsFor } from "./reviews.fixture.ts";
 
@@ -70,6 +70,29 @@ test("what the agent wrote comes before what its commands made, however much tha
   given(await zp.chatSend({ ...chat, text: "Write a sum" }));
   await until(() => reviewRows().length > 0);
   assert.match(engine.last.prompt, /^\+the work$/m);
+});
+
+test("what another chat's agent writes in the same folder meanwhile isn't reviewed as this one's work", async (t) => {
+  const { chat, newChat, zp, engine, file, reviewRows } = await reviewsFor(t);
+  const other = await newChat();
+  const write = (agent: ScriptedAgent, name: string) => {
+    writeFileSync(file(name), `${name}\n`);
+    return agent.tell({ kind: "tool", name: "Write", detail: name, toolUseId: name });
+  };
+  engine.next.push(
+    async (agent) => {
+      write(agent, "api.txt");
+      writeFileSync(file("made.txt"), "by a command\n");
+      given(await zp.chatSend({ ...other, text: "Write the page" }));
+      return undefined;
+    },
+    (agent) => write(agent, "page.txt"),
+    judges("APPROVED"),
+  );
+  given(await zp.chatSend({ ...chat, text: "Write the service" }));
+  await until(() => reviewRows().length > 0);
+  assert.match(engine.last.prompt, /^\+api\.txt\n.*^\+by a command$/ms);
+  assert.doesNotMatch(engine.last.prompt, /page\.txt/);
 });
 
 test("the reviewer is told that earlier work is left out, but not when the project was too slow to be read beforehand", async (t) => {

@@ -1,4 +1,7 @@
-/** All that changed in a turn's repositories, by whatever tool or command. A reviewer judges the whole of it. */
+/**
+ * All that changed in a turn's repositories, by whatever tool or command, but for what other chats wrote there. A
+ * reviewer judges the whole of it.
+ */
 import { lstatSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { ToolMessage } from "../../../common/contract/records/chat-message.ts";
@@ -27,15 +30,18 @@ export interface ChangedPlace {
   /** When the turn began. The files' times then stand in for a snapshot that is missing. */
   since: number;
   toolRows: ToolMessage[];
+  /** What other chats have done meanwhile. They may work in the same folder. */
+  elsewhere?: Pick<ChangedPlace, "folder" | "toolRows">[];
 }
 
 /** A repository that git can't read is left out. */
 export async function wholeChange(
   { git, home }: Surroundings,
-  { folder: given, before, since, toolRows }: ChangedPlace,
+  { folder: given, before, since, toolRows, elsewhere = [] }: ChangedPlace,
 ): Promise<ChangedRepository[]> {
   const folder = realPathIfMade(given);
   const { paths: written } = ownEdits(toolRows, given, home);
+  const others = new Set(elsewhere.flatMap((chat) => [...ownEdits(chat.toolRows, chat.folder, home).paths]));
 
   async function read(tree: RepoRoot, outside: boolean): Promise<ChangedRepository[]> {
     const { path } = tree;
@@ -49,6 +55,7 @@ export async function wholeChange(
       roots.set(folder, root);
       if (root !== path) return false;
       if (written.has(file)) return true;
+      if (others.has(file)) return false;
       if (++count <= MAX_FILES) bytes += lstatSync(file, { throwIfNoEntry: false })?.size ?? 0;
       const fits = count <= MAX_FILES && bytes <= MAX_BYTES;
       if (!fits) more++;
