@@ -290,6 +290,34 @@ test("an edit keeps what the sheet doesn't show, and tells the next run on the s
   assert.deepEqual(call.op === "update" && call.input.target, { chatId: "c" });
 });
 
+test("changes that are refused while the schedule runs are in the next form too, which says that they aren't saved", async () => {
+  const { kept } = await openScheduler([schedule("Logs")]);
+  const openForm = async () => {
+    await person.click(control("More for Logs"));
+    await person.click(control("Edit…"));
+    await until(() => seen(".schedule-next").length > 0);
+  };
+  await openForm();
+  await person.click(seen(".t-dialog textarea")[0]!);
+  await person.press("Control+End");
+  await person.type(" Only errors.");
+  kept.refusal = "Wait for this run to finish before editing it.";
+  await person.click(control("Save changes"));
+  await until(() => texts(".schedule-next.is-error")[0] === kept.refusal);
+  await person.press("Escape");
+  await until(() => seen(".t-dialog").length === 0);
+  await openForm();
+  assert.deepEqual(texts(".schedule-next.is-error"), ["These changes are not saved yet."]);
+  assert.equal(localStorage.getItem("tamsel_schedules_unsaved"), null, "to close this form drops them");
+  await person.click(control("Save changes"));
+  await until(() => texts(".schedule-next.is-error")[0] === kept.refusal);
+  kept.refusal = "";
+  await person.click(control("Save changes"));
+  await until(() => seen(".t-dialog").length === 0);
+  assert.equal(kept.schedules[0]!.prompt, "Do Logs. Only errors.");
+  assert.equal(localStorage.getItem("tamsel_schedules_unsaved"), null);
+});
+
 test("an app that was disconnected can be taken out of a schedule, which would never run with it", async () => {
   await openScheduler([schedule("Logs", { connectorConnectionIds: ["old-notes"] })]);
   scriptConnectors([NOTES]);

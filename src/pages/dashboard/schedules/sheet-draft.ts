@@ -29,7 +29,7 @@ export function filledIn(edited: Schedule | undefined, starter: Starter | undefi
     const { template, connectorConnectionIds: apps } = edited;
     return { ...edited, choiceId: template.coderChoiceId, level: template.approvalLevel, apps };
   }
-  const kept = fieldsOf(readStoredJson(KEY))[starter?.name ?? PLAIN] as FilledIn | undefined;
+  const kept = keptIn(starter?.name ?? PLAIN);
   return {
     prompt: starter?.prompt ?? "",
     name: "",
@@ -45,6 +45,25 @@ export function filledIn(edited: Schedule | undefined, starter: Starter | undefi
 /** Keeps the form's fields, but only once the user has written something. */
 export function keepDraft(starter: Starter | undefined, form: FilledIn | null): void {
   const isWritten = form && (form.name || form.prompt !== (starter?.prompt ?? ""));
-  const draft = isWritten ? form : undefined;
-  changeStoredFields(KEY, (stored) => ({ ...stored, [starter?.name ?? PLAIN]: draft }));
+  keep(starter?.name ?? PLAIN, isWritten ? form : undefined);
+}
+
+/** Keeps changes that were refused, mostly since the schedule runs. */
+export function keepRefused({ id }: Schedule, form: FilledIn | undefined): void {
+  keep(id, form);
+}
+
+/** The changes that were refused last. Only the next form begins with them, so whoever closes that one drops them. */
+export function takeRefused({ id }: Schedule): FilledIn | undefined {
+  const refused = keptIn(id);
+  if (refused) keep(id, undefined);
+  return refused;
+}
+
+function keptIn(key: string): FilledIn | undefined {
+  return fieldsOf(readStoredJson(KEY))[key] as FilledIn | undefined;
+}
+
+function keep(key: string, form: FilledIn | undefined): void {
+  changeStoredFields(KEY, (stored) => ({ ...stored, [key]: form }));
 }

@@ -11,7 +11,7 @@ import { loadModelCatalog, runnableChoices, usualCoderId } from "../agents/index
 import { defaultPath, findDefaultPath, modelLabel, otherProjects, projectName, tildePath } from "./names.ts";
 import { callScheduler, scheduler, tellSchedulesChanged } from "./schedules.ts";
 import { createAppFields } from "./sheet-apps.ts";
-import { type FilledIn, filledIn, keepDraft } from "./sheet-draft.ts";
+import { type FilledIn, filledIn, keepDraft, keepRefused, takeRefused } from "./sheet-draft.ts";
 import { createLevelField } from "./sheet-level.ts";
 import { field, popup } from "./sheet-parts.ts";
 import { createWhenFields } from "./sheet-when.ts";
@@ -42,7 +42,8 @@ export async function openScheduleSheet(edited?: Schedule, starter?: Starter): P
 }
 
 function createForm(edited?: Schedule, starter?: Starter) {
-  const first = filledIn(edited, starter);
+  const refused = edited && takeRefused(edited);
+  const first = { ...filledIn(edited, starter), ...refused };
   let { repoPath } = first;
   let choiceId = first.choiceId || usualCoderId();
   let saveButton: HTMLButtonElement | undefined;
@@ -163,6 +164,7 @@ function createForm(edited?: Schedule, starter?: Starter) {
     const answer = await busy(button, () =>
       callScheduler(edited ? { op: "update", id: edited.id, input } : { op: "create", input }),
     );
+    if (edited) keepRefused(edited, answer?.ok ? undefined : written());
     if (!answer?.ok) {
       when.sayError(answer?.error || "The schedule was not saved. Try again.");
       return false;
@@ -182,6 +184,7 @@ function createForm(edited?: Schedule, starter?: Starter) {
       saveButton = button;
       closeSheet = close;
       refresh();
+      if (refused) when.sayError("These changes are not saved yet.");
       void apps.follow(repoPath);
       if (runnableChoices().length > 0) return;
       void loadModelCatalog().then(() => {
