@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
 import { mkdirSync, truncateSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
-import { git } from "../../../test/git.ts";
+import { git, made } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import { GO_ON, GO_ON_WORDS } from "../../common/rules/chats/going-on.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
@@ -70,6 +71,21 @@ test("what the agent wrote comes before what its commands made, however much tha
   given(await zp.chatSend({ ...chat, text: "Write a sum" }));
   await until(() => reviewRows().length > 0);
   assert.match(engine.last.prompt, /^\+the work$/m);
+});
+
+test("packages that were installed are not reviewed, also when the agent commits them", async (t) => {
+  const { chat, zp, engine, file, reviewRows } = await reviewsFor(t);
+  engine.next.push(() => {
+    for (const name of ["app/node_modules/x/index.js", "lib/site-packages/y.py", "src/sum.js"]) {
+      made(dirname(file(name)));
+      writeFileSync(file(name), "written\n");
+    }
+    git(file("lib"), "add", ".");
+    git(file("lib"), "commit", "-m", "All");
+  }, judges("APPROVED"));
+  given(await zp.chatSend({ ...chat, text: "Write a sum" }));
+  await until(() => reviewRows().length > 0);
+  assert.match(engine.last.prompt, /Files:\n• \[added\] src\/sum\.js\n\n/);
 });
 
 test("what another chat's agent writes in the same folder meanwhile isn't reviewed as this one's work", async (t) => {

@@ -16,8 +16,11 @@ const NO_LOCKS = "--no-optional-locks";
 /** The counts come first, so they are known also when the lines are too many to be read. */
 const DIFF_FORM = ["--numstat", "--patch", "--unified=3", "--no-color", "--no-ext-diff", "--no-textconv"];
 const PLAIN_DIFF = ["--literal-pathspecs", "-c", "diff.suppressBlankEmpty=false"];
-/** A changed, an unmerged or an untracked file: so many fields, and then its path. */
-const STATUS_ENTRY = /^(?:1(?: [^ ]+){7}|u(?: [^ ]+){9}|\?) (.+)$/s;
+/** In git's status, a changed or an unmerged file: so many fields, and then its path. */
+const CHANGED = /^(?:1(?: [^ ]+){7}|u(?: [^ ]+){9}) (.+)$/s;
+const UNTRACKED = /^\? (.+)$/s;
+/** Before there is a `.gitignore`, thousands of these are untracked. To read them would hold up each message. */
+const INSTALLED_PACKAGE = /(?:^|\/)(?:node_modules|site-packages)\//;
 /** Two marks make git overlook a file's changes, and an agent can set them. These settings cancel one. */
 const HEED_NO_MARKS = ["core.sparseCheckout=true", "sparse.expectFilesOutsideOfPatterns=false"].flatMap(
   (setting) => ["-c", setting],
@@ -87,7 +90,7 @@ export async function getTurnDiff(
 ): Promise<FileDiff[]> {
   const { head, paths: changed } = await statusOf(git, root);
   const base = before.head;
-  const committed = head && head !== base ? await committedPaths(git, root, base, head) : [];
+  const committed = head && head !== base ? withoutPackages(await committedPaths(git, root, base, head)) : [];
   const paths = [...new Set([...before.files.keys(), ...changed, ...committed])].filter(wanted).sort();
   if (paths.length === 0) return [];
 
@@ -156,9 +159,14 @@ async function statusOf(git: Git, root: string): Promise<{ head: string; paths: 
   ]);
   const entries = status.split("\0");
   const head = entries.map((entry) => /^# branch\.oid ([0-9a-f]+)$/.exec(entry)?.[1]).find(Boolean) ?? "";
-  const paths = entries.flatMap((entry) => STATUS_ENTRY.exec(entry)?.[1] ?? []);
+  const pathsOf = (form: RegExp) => entries.flatMap((entry) => form.exec(entry)?.[1] ?? []);
+  const paths = [...pathsOf(CHANGED), ...withoutPackages(pathsOf(UNTRACKED))];
   const assumed = [...index.matchAll(ASSUMED_UNCHANGED)].map(([, path]) => path!);
   return { head, paths: [...paths.filter((path) => !path.endsWith("/")), ...assumed] };
+}
+
+function withoutPackages(paths: string[]): string[] {
+  return paths.filter((path) => !INSTALLED_PACKAGE.test(path));
 }
 
 /** What commits have changed since `base`. Nothing if that commit is gone, and all files without one. */
