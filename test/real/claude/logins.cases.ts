@@ -27,6 +27,22 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(await states(), [false, false]);
   },
 
+  async "logins: a key that the user refused in a terminal is left to their own programs, and their plan pays"(
+    open,
+  ) {
+    const key = "sk-ant-made-up-for-a-program-of-theirs";
+    const customApiKeyResponses = { approved: [], rejected: [key.slice(-20)] };
+    const pc = await open({
+      login: "subscription",
+      env: { ANTHROPIC_API_KEY: key },
+      files: { "../home/.claude.json": JSON.stringify({ customApiKeyResponses }) },
+      script: { "Try it": [[{ run: 'printf "$ANTHROPIC_API_KEY" > key' }], [{ say: "It runs." }]] },
+    });
+    assert.deepEqual(await loginsOn(pc, "claude").states(), ["claude.ai"]);
+    given(await pc.send("Try it"));
+    assert.equal(pc.file("key"), key);
+  },
+
   async "logins: it lists its models, and one that is checked first is offered after its probe"(open) {
     const pc = await open({ script: { "Reply with exactly": [[{ say: "OK" }]] } });
     const { models } = loginsOn(pc, "claude");

@@ -83,6 +83,30 @@ test("a native program starts with its words, its own variables and the user's P
   );
 });
 
+test("a key that the user has refused in a terminal is for Claude's commands, and not for Claude", async (t) => {
+  const { script, write, tell, openShell } = installs(t);
+  for (const name of ["claude", "codex"]) script(`.local/bin/${name}`, tell);
+  const key = "sk-ant-api03-of-the-users-own-program";
+  const answers = (kind: string) =>
+    write(".claude.json", JSON.stringify({ customApiKeyResponses: { [kind]: [key.slice(-20)] } }));
+  const shell = openShell({ ANTHROPIC_API_KEY: key });
+  const keyOf = async (name: string, own = {}) => {
+    const { env } = await start(shell, name, own);
+    const run = { command: "/bin/sh", args: ["-c", `. "$CLAUDE_ENV_FILE"; echo "$ANTHROPIC_API_KEY"`], env };
+    const inCommands = env.CLAUDE_ENV_FILE && (await runProgram(run, { timeoutMs: 60_000 })).stdout.trim();
+    return [env.ANTHROPIC_API_KEY, inCommands];
+  };
+
+  assert.deepEqual(await keyOf("claude"), [key, undefined], "It was never asked.");
+  answers("approved");
+  assert.deepEqual(await keyOf("claude"), [key, undefined]);
+  answers("rejected");
+  assert.deepEqual(await keyOf("claude"), ["", key]);
+  assert.deepEqual(await keyOf("codex"), [key, undefined]);
+  const chosen = { ANTHROPIC_API_KEY: "chosen in the app" };
+  assert.deepEqual(await keyOf("claude", chosen), Array(2).fill("chosen in the app"));
+});
+
 test("each of the CLIs is found in an install folder that no PATH names, and starts", async (t) => {
   const { script, tell, openShell } = installs(t);
   const commands = AGENT_CLIS.map((cli) => CLI_FACTS[cli].command);

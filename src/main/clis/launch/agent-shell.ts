@@ -14,6 +14,7 @@ import { cursorRefusal } from "./cursor-command.ts";
 import { directLauncher, type Launcher } from "./launch-rules.ts";
 import { createLoginPath, type LoginPath } from "./login-path.ts";
 import { createProgramUpdates, type ProgramUpdates } from "./program-updates.ts";
+import { withoutRefusedKey } from "./refused-key.ts";
 import { stripInheritedAgentSession, type Variables, variablesOf } from "./session-markers.ts";
 import { realWindowsComputer, type WindowsComputer } from "./windows-path.ts";
 
@@ -120,7 +121,9 @@ export function createAgentShell({
       // login, and reads the user's `.bashrc` before each command. That could also bring a project's programs
       // back into a Planner's PATH.
       const SHLVL = "1";
-      const env = runEnv({ BUN_TMPDIR, ...own, SHLVL });
+      const isClaude = name === CLI_FACTS.claude.command;
+      const hidden = isClaude ? withoutRefusedKey(loginEnv(), home, BUN_TMPDIR) : {};
+      const env = runEnv({ BUN_TMPDIR, ...hidden, ...own, SHLVL });
       return { ok: true, command, args: [...launcher.args, ...args], env, cwd: home };
     },
   };
