@@ -15,6 +15,21 @@ export const CASES: Record<string, RealCase> = {
   "a lost session is replaced also when its process was started ahead": (open) =>
     outlivesSession(open, { typing: true }),
 
+  async "a message that a hook of the user's turns away is told as that, and the next one is answered"(open) {
+    const command = "grep -q plum && { echo 'No fruit, please' >&2; exit 2; }; exit 0";
+    const UserPromptSubmit = [{ hooks: [{ type: "command", command }] }];
+    const pc = await open({
+      script: { "Which word?": [[{ say: "None." }]] },
+      userSettings: { hooks: { UserPromptSubmit } },
+    });
+    given(await pc.send("The word is plum"));
+    given(await pc.send("Which word?"));
+    assert.deepEqual(
+      pc.rows().filter((row) => row.startsWith("text")),
+      ["text: A hook turned this message away: No fruit, please", "text: None."],
+    );
+  },
+
   async "a kept process changes to another model"(open) {
     const pc = await open({ script: CHAT });
     given(await pc.send("The word is plum"));

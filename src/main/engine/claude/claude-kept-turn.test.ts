@@ -419,15 +419,15 @@ test("a message added late holds the turn until Claude has answered it", async (
   assert.equal((await outcome())?.ok, true);
 });
 
-test("a message that Claude never reads goes back to the chat after the quiet spell", async () => {
+test("a message that Claude never reads, or a hook refuses, goes back to the chat after the quiet spell", async () => {
   const { begin, clock } = puppetEngine();
   const { agent, cli, all, outcome } = await begin(CHAT);
   await agent.join({ id: "j1", text: "Also" });
-  cli.print(...ANSWER);
+  cli.print(...ANSWER, { type: "system", subtype: "informational", prevent_continuation: true });
   await clock.turn(10_000);
   await cli.answer("cancel_async_message", { cancelled: true });
   assert.equal((await outcome())?.ok, true);
-  assert.deepEqual([all("join-returned")[0]?.reason, cli.signals], ["unread", []]);
+  assert.deepEqual([all("join-returned")[0]?.reason, all("text").length, cli.signals], ["unread", 1, []]);
 });
 
 test("a message is taken back only when Claude confirms it", async () => {

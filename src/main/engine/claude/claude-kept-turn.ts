@@ -152,6 +152,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     } else if (record.type === "result") {
       this.#onResult(record);
     } else {
+      // A hook of the user's has refused an addition. It comes back to the chat, is sent by itself, and is told of then.
+      if (record.subtype === "informational" && this.#answered) return;
       if (record.type === "assistant" || doneByCommand(record)) this.#answered = true;
       if (record.subtype === "background_tasks_changed") this.#background = recordsOf(record.tasks);
       if (claudeStartsTurn(record)) this.#goesOn();

@@ -141,6 +141,18 @@ test("a result tells of a backup model, or after its usage of its errors, each o
   }
 });
 
+test("when a hook keeps a message from Claude, its reason is the answer, and other notices are none", () => {
+  const notice = { type: "system", subtype: "informational", content: "Blocked.\n\nOriginal prompt: secret" };
+  const away = { ...notice, prevent_continuation: true };
+  const words = "A hook turned this message away:";
+  assert.deepEqual(read({ ...away, prompt_submit_outcome: { reason: "No keys, please\n" } }), [
+    { kind: "summed-up" },
+    { kind: "text", text: `${words} No keys, please` },
+  ]);
+  assert.deepEqual(read(away)[1], { kind: "text", text: `${words} It gave no reason.` });
+  assert.deepEqual(read(notice), []);
+});
+
 test("retries and usage limits in words", () => {
   const retry = (fields: object) => ({ type: "system", subtype: "api_retry", ...fields });
   const limit = (rate_limit_info: object) => ({ type: "rate_limit_event", rate_limit_info });

@@ -83,6 +83,8 @@ function systemEvents(record: Fields, { model: asked = "" }: ReadOptions): Agent
       ];
     case "compact_boundary":
       return summedUpEvents(record);
+    case "informational":
+      return turnedAwayEvents(record);
     case "task_started": {
       const background = record.is_backgrounded === true;
       return [{ kind: "agent-task", ...task, name: textOf(record.description), background }];
@@ -108,6 +110,13 @@ function systemEvents(record: Fields, { model: asked = "" }: ReadOptions): Agent
 function summedUpEvents(record: Fields): AgentEvent[] {
   const text = doneByCommand(record);
   return [{ kind: "summed-up" }, ...(text ? [{ kind: "text" as const, text }] : [])];
+}
+
+/** A hook of the user's has kept a message from Claude. What was told with it is told again: Claude has mostly forgotten both. */
+function turnedAwayEvents({ prevent_continuation, prompt_submit_outcome }: Fields): AgentEvent[] {
+  if (prevent_continuation !== true) return [];
+  const reason = textOf(fieldsOf(prompt_submit_outcome).reason).trim() || "It gave no reason.";
+  return [{ kind: "summed-up" }, { kind: "text", text: `A hook turned this message away: ${reason}` }];
 }
 
 function sessionEvents(record: Fields): AgentEvent[] {
