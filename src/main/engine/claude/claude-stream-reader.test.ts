@@ -66,6 +66,13 @@ test("a failure that is dressed as an answer is only an error", () => {
   assert.deepEqual(failed([]), [{ kind: "error", message: "The agent reported an error." }]);
 });
 
+test("a picture that Claude goes on without is no failure", () => {
+  const record = assistant([text("An image was removed.")]);
+  assert.deepEqual(read({ ...record, error: "invalid_request", api_error: "media_removed" }), [
+    { kind: "note", text: "An image was removed." },
+  ]);
+});
+
 test("a subagent's words never become the main answer, not even live", () => {
   const records = [
     assistant([text("Mine"), { type: "tool_use", name: "Bash", input: { command: "ls" } }]),

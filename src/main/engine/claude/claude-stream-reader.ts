@@ -191,6 +191,8 @@ function answerEvents(record: Fields, options: ReadOptions): AgentEvent[] {
   if (!Array.isArray(content)) return [];
   if (record.error || record.isApiErrorMessage === true || record.is_api_error_message === true) {
     const message = textsIn(content).join("\n") || textOf(record.error || UNNAMED_ERROR);
+    // Claude has left out a picture that its service refused, and goes on.
+    if (record.api_error === "media_removed") return [{ kind: "note", text: message }];
     return [{ kind: "error", message, ...(record.error === "authentication_failed" && { signedOut: true }) }];
   }
   const events = recordsOf(content).flatMap((block) => blockEvents(block, options));
