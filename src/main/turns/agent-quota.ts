@@ -9,8 +9,9 @@ const QUOTA_ERROR_PATTERNS = [
   /rate[_\s-]?limit/i,
   // Not the line or column in a stack trace.
   /(?<!\d:)\b429\b(?!:\d)/,
-  /insufficient[_\s-]?quota/i,
-  /quota[_\s-]?exceeded/i,
+  /insufficient[_\s-]?(?:quota|balance)/i,
+  /quota[_\s-]?exceeded|exceeded your current quota/i,
+  /free usage exceeded/i,
   /you have reached your .* limit/i,
   /usage[_\s-]?limit[_\s-]?reached/i,
   /usage credit limit reached/i,
@@ -19,6 +20,7 @@ const QUOTA_ERROR_PATTERNS = [
   /you hit your spend cap/i,
   /you['’]?ve reached your\b[^.\n]*\busage limit/i,
   /credit balance is too low/i,
+  /\bout of (?:(?:extra )?usage|credits)\b/i,
   /overloaded[_\s-]?error/i,
   /\b529 overloaded/i,
   /^\s*overloaded\W*$/i,
@@ -28,7 +30,7 @@ const QUOTA_ERROR_PATTERNS = [
 ];
 
 const SPENT_WORDING =
-  /hit your|usage[_\s-]?limit|limit reached|quota|credit|spend|budget|exhausted|\bresets?\b|try again (?:at|in)\b(?! a moment)/i;
+  /hit your|usage[_\s-]?limit|limit reached|quota|credit|insufficient balance|spend|budget|exhausted|\bresets?\b|try again (?:at|in)\b(?! a moment)/i;
 const BUSY_WORDING = /overloaded|at capacity|\b529\b|\b429\b|too many requests/i;
 
 const PHRASE_STOPS = String.raw`\n.()·—–,;|`;

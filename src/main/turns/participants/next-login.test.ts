@@ -36,6 +36,11 @@ test("limits are told from other errors, and a busy service from a spent allowan
       `Mon at ${regionTime(at(10, 20, 20))}`,
     ],
     ["spend limit reached (daily; resets tomorrow)", true, false, "tomorrow"],
+    ["You're out of usage credits · resets 8:20pm", true, false, `at ${regionTime(at(8, 20, 20))}`],
+    ["You're out of credits. Add credits to continue using Codex.", true, false, ""],
+    ["You exceeded your current quota, please check your plan and billing details.", true, false, ""],
+    ["Free usage exceeded, add credits", true, false, ""],
+    ["API Error: 429 Insufficient balance. Please recharge.", true, false, ""],
     ["429 Too Many Requests", true, true, ""],
     ["overloaded_error", true, true, ""],
     ["Overloaded", true, true, ""],
@@ -45,6 +50,7 @@ test("limits are told from other errors, and a busy service from a spent allowan
     ["TypeError: x\n at run (cli.js:429:17)\n at main (cli.js:8:429)", false, false, ""],
     ["Error 529 on line 14290", false, false, ""],
     ["You've hit your stride. No limit here", false, false, ""],
+    ["JavaScript heap out of memory", false, false, ""],
   ] as const)
     assert.deepEqual(
       [isQuotaError(text), isTransientLimit(text), quotaResetText(text, at(8, 12, 0))],
