@@ -177,6 +177,18 @@ export const CASES: Record<string, RealCase> = {
     await asksBeforeWriting(open, { files: { [PROJECT_SETTINGS]: JSON.stringify(settings) } });
   },
 
+  async "full access asks nothing, except where the user's company forbids that level"(open) {
+    const script = { Go: [[{ run: "touch one" }], [{ run: "touch two" }], [{ say: "Done." }]] };
+    const asked = async (permissions: object) => {
+      const pc = await open({ script, userSettings: { permissions } });
+      const cards = await pc.answerAll(pc.send("Go"), () => "allow");
+      return [cards.map(({ detail }) => detail), pc.file("one"), pc.file("two")];
+    };
+    assert.deepEqual(await asked({ ask: ["Bash(touch one)"] }), [[], null, ""]);
+    const barred = { disableBypassPermissionsMode: "disable" };
+    assert.deepEqual(await asked(barred), [["touch one", "touch two"], "", ""]);
+  },
+
   async "auto runs a command that the service finds harmless, without a card"(open) {
     const pc = await open({
       chat: { approvalLevel: "auto" },

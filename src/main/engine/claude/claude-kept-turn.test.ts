@@ -348,6 +348,22 @@ test("without a level, and in a read-only run, a request is denied at once", asy
   }
 });
 
+test("at full access a request is refused with Claude's reason, and is a card where a company forbids that level", async () => {
+  for (const permissionMode of ["bypassPermissions", "default"]) {
+    const { cli, all, agent } = await puppetEngine().begin(CHAT);
+    const { request, ...asks } = says.asks("r1");
+    cli.print(
+      { ...says.init, permissionMode },
+      { ...asks, request: { ...request, decision_reason: "Risky" } },
+    );
+    const [card] = all("approval");
+    if (card) agent.answerApproval(card.approval.requestId, "allow");
+    const refused = { behavior: "deny", message: "Risky\nTamsel is not set to ask the user." };
+    const allowed = { behavior: "allow", updatedInput: request.input };
+    assert.deepEqual(lastReply(cli), permissionMode === "default" ? allowed : refused);
+  }
+});
+
 test("Stop cancels the cards, takes unread messages back, interrupts, and keeps the process only when that is safe", async () => {
   for (const cancelled of [true, false]) {
     const { agent, cli, all, errors, outcome } = await puppetEngine().begin(ASKING);

@@ -43,6 +43,7 @@ import {
   isClaudeCommand,
   NOBODY_TO_ASK,
   NOT_ASKING,
+  unasked,
 } from "./claude-protocol.ts";
 import { claudeReader } from "./claude-reader.ts";
 import { readingIn, ruleForClaude } from "./claude-rule.ts";
@@ -63,6 +64,8 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
   /** Claude is between two turns of its own. */
   #resting = false;
   #answered = false;
+  /** The mode in which Claude runs is below full access, whatever it was started with. */
+  #isBelowFull = false;
   /** For the user, when the message could not be written. */
   #unsent = "";
   #skippedEmpty = false;
@@ -119,7 +122,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
     const { maskSecrets, cwd } = turn.setup.settings;
     const request = fieldsOf(record.request);
     if (!turn.stopped && !this.#mayAsk) {
-      entry.respond(record, NOT_ASKING);
+      entry.respond(record, unasked(record, NOT_ASKING));
       return true;
     }
     this.#asks.ask(record.request_id, {
@@ -136,7 +139,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
         entry.respond(record, claudeReply(request, decision, message));
         return decision;
       },
-      refuse: () => entry.respond(record, NOBODY_TO_ASK),
+      refuse: () => entry.respond(record, unasked(record, NOBODY_TO_ASK)),
     });
     return true;
   }
@@ -156,7 +159,11 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
       if (record.subtype === "informational" && this.#answered) return;
       if (record.type === "assistant" || doneByCommand(record)) this.#answered = true;
       if (record.subtype === "background_tasks_changed") this.#background = recordsOf(record.tasks);
-      if (claudeStartsTurn(record)) this.#goesOn();
+      if (claudeStartsTurn(record)) {
+        const { permissionMode = "bypassPermissions" } = record;
+        this.#isBelowFull = permissionMode !== "bypassPermissions";
+        this.#goesOn();
+      }
       this.reader.handleRecord(record);
       this.#awaitWhatIsOwed();
     }
@@ -254,10 +261,11 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
 
   /**
    * Whether Claude's questions become cards. The level of its process decides: a message that waits for Claude's
-   * report, and shows it, may have another.
+   * report, and shows it, may have another. A company can forbid full access, and then Claude asks there too.
    */
   get #mayAsk(): boolean {
-    return accessOf(this.entry.firstAccess ?? {}).asking !== undefined;
+    const { full, asking } = accessOf(this.entry.firstAccess ?? {});
+    return asking !== undefined || (full && this.#isBelowFull);
   }
 
   #afterQuiet(act: () => void): void {

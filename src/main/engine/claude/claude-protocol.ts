@@ -20,14 +20,17 @@ const WITH_ONE_WORD = /^\s*\/(\S+)\s+[^\s=]+\s*$/;
 const COMPACT =
   /^\s*\/compact\s+((and|but|please|just|only)\s+)*([Kk]eep|[Ff]ocus on|[Pp]reserve|[Rr]etain|[Ss]ummari[sz]e)\s/;
 
-export const NOT_ASKING: ClaudeReply = { behavior: "deny", message: "Tamsel is not set to ask the user." };
+export const NOT_ASKING = {
+  behavior: "deny",
+  message: "Tamsel is not set to ask the user.",
+} satisfies ClaudeReply;
 
 /** For a request of a background agent whose turn has ended. */
-export const NOBODY_TO_ASK: ClaudeReply = {
+export const NOBODY_TO_ASK = {
   behavior: "deny",
   message:
     "Tamsel cannot ask the user now, because the turn has ended. Say in your report what you need approval for.",
-};
+} satisfies ClaudeReply;
 
 export const CLAUDE_DIALECT: Dialect = {
   request(number, request) {
@@ -46,7 +49,7 @@ export const CLAUDE_DIALECT: Dialect = {
       response: request.isFromHook ? hookAnswer(fieldsOf(response)) : response,
     }),
   refusal(request) {
-    if (asksToUseTool(request)) return CLAUDE_DIALECT.response(request, NOBODY_TO_ASK);
+    if (asksToUseTool(request)) return CLAUDE_DIALECT.response(request, unasked(request, NOBODY_TO_ASK));
     return controlResponse(request, { subtype: "error", error: "Tamsel does not answer this request." });
   },
   failures: {
@@ -96,6 +99,15 @@ export function doneByCommand(record: Fields): string {
 
 export function asksToUseTool(record: Fields): boolean {
   return fieldsOf(record.request).subtype === "can_use_tool";
+}
+
+/**
+ * The refusal of a request that the user never sees. With Claude's own reason in it, such as that nobody can tell what a
+ * command would remove, the agent finds another way.
+ */
+export function unasked({ request }: Fields, { message }: typeof NOT_ASKING): ClaudeReply {
+  const reason = textOf(fieldsOf(request).decision_reason);
+  return { behavior: "deny", message: reason ? `${reason}\n${message}` : message };
 }
 
 /**

@@ -219,7 +219,7 @@ function claudeAccessWords(run: Run): string[] {
   const tools = [...lookingTools("claude"), ...browsingTools("claude"), ...when(kept, "Bash")];
   const hasNoOthers = planning || (asking === "ask" && !kept);
   return [
-    ...when(level || (kept && planning && !noTools), "--permission-prompt-tool", "stdio"),
+    ...when(kept && !noTools, "--permission-prompt-tool", "stdio"),
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
     ...when(noTools || hasNoOthers, "--tools", noTools ? "" : tools.join(",")),
     // A project's settings may have come with a clone, and their hooks run in every mode.

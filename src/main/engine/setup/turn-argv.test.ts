@@ -43,7 +43,7 @@ test("the whole line of each CLI", () => {
     [
       "claude:M",
       { ...USUAL, kept: true, fallbackModel: "F" },
-      "-p --output-format stream-json --verbose --include-partial-messages --model M --disallowedTools ScheduleWakeup,CronCreate,AskUserQuestion,EnterPlanMode,ExitPlanMode --effort high --fallback-model F --append-system-prompt STANDING --forward-subagent-text --strict-mcp-config --input-format stream-json --replay-user-messages --resume S --dangerously-skip-permissions --add-dir D",
+      "-p --output-format stream-json --verbose --include-partial-messages --model M --disallowedTools ScheduleWakeup,CronCreate,AskUserQuestion,EnterPlanMode,ExitPlanMode --effort high --fallback-model F --append-system-prompt STANDING --forward-subagent-text --strict-mcp-config --input-format stream-json --replay-user-messages --resume S --permission-prompt-tool stdio --dangerously-skip-permissions --add-dir D",
     ],
     [
       "codex:M",
