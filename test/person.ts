@@ -15,6 +15,10 @@ export interface Hands {
 }
 
 export interface Person extends Hands {
+  click(
+    at: { x: number; y: number },
+    options?: Parameters<Hands["click"]>[1] & { shift?: boolean },
+  ): Promise<void>;
   /** Presses a key, and doesn't let go. */
   holdDown(key: string): Promise<void>;
   /** Writes through an input method: the text stands in the field, but isn't finished yet. */
@@ -151,12 +155,13 @@ export async function personAt(page: Page): Promise<Person> {
       await send("Input.insertText", { text });
       await key("Enter", 0, "keyUp");
     },
-    async click(at, { button = "left", count = 1 } = {}) {
+    async click(at, { button = "left", count = 1, shift = false } = {}) {
+      const modifiers = shift ? MODIFIERS.Shift : 0;
       await mouse("mouseMoved", at);
       for (let clickCount = 1; clickCount <= count; clickCount++) {
-        await mouse("mousePressed", at, { button, clickCount });
+        await mouse("mousePressed", at, { button, clickCount, modifiers });
         await holdButton();
-        await mouse("mouseReleased", at, { button, clickCount });
+        await mouse("mouseReleased", at, { button, clickCount, modifiers });
       }
     },
     move: async (to) => void (await mouse("mouseMoved", to)),

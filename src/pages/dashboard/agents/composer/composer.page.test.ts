@@ -125,6 +125,19 @@ test("after a click in the conversation an input method writes into the box, and
   assert.equal(box().value, "我们");
 });
 
+test("a click with Shift selects from the last one on, and never the draft", async () => {
+  await openComposer({ messages: exchange("Go on", "One\n\nTwo\n\nThree") });
+  const line = (text: string) =>
+    [...document.querySelectorAll("p")].find(({ textContent }) => textContent === text)!;
+  fill("then");
+  await person.click(line("One"));
+  await until(() => document.activeElement === box());
+  await person.click(line("Three"), { shift: true });
+  assert.equal(getSelection()?.toString().trim(), "Two\n\nThree");
+  await person.type("!");
+  assert.equal(box().value, "then!");
+});
+
 test("after a click on a button of the conversation too, and its keys still go on with what it opened", async () => {
   await openComposer({ messages: exchange("Go on", "Done\n\n```js\n1\n```") });
   const wrap = drawn("#agentChatMessages .agent-md-frame button");

@@ -12,7 +12,20 @@ export const HAS_KEYS = "audio, video, .agent-approval, [role=radio], [role=slid
 export const readerMouse: PanePart = {
   bind(pane) {
     const { column } = viewOf(pane);
-    column.addEventListener("mouseup", (event) => copySelectionIn(column, event));
+    /** Where in the text the last press was. The cursor has gone back to the message box since. */
+    let lastPlace: Range | undefined;
+    column.addEventListener("mousedown", ({ button, shiftKey }) => {
+      const selection = getSelection()!;
+      if (button !== 0 || !shiftKey || column.contains(selection.anchorNode)) return;
+      // From the box, Shift would select the draft, and the next key would replace it.
+      selection.removeAllRanges();
+      if (lastPlace) selection.addRange(lastPlace);
+    });
+    column.addEventListener("mouseup", (event) => {
+      const selection = getSelection()!;
+      if (column.contains(selection.anchorNode)) lastPlace = selection.getRangeAt(0).cloneRange();
+      void copySelectionIn(column, event);
+    });
     // Runs after the click, which drops the old selection late. Captured, since many buttons stop theirs.
     const clicked = ({ detail }: MouseEvent) => setTimeout(returnCursor, 0, pane, detail > 0);
     pane.part("agentChatStage").addEventListener("click", clicked, { capture: true });
