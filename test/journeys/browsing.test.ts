@@ -74,7 +74,14 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await until(() => visitor.page.zoomLevel() === 0.5, "the app to be zoomed");
   await hands.press(`${COMMAND}+0`);
   await until(() => visitor.page.zoomLevel() === 0, "the app at its own size");
-  if (!display) {
+  if (display) {
+    // The app hears nothing of a key that is pressed in the page.
+    const before = await visitor.page.run("innerWidth");
+    await hands.move({ x: 600, y: 300 });
+    await display.xdotool("keydown", "ctrl", "sleep", 0.1, "click", 5, "sleep", 0.3, "keyup", "ctrl");
+    assert.equal(await visitor.page.run("innerWidth"), before, "Control and the wheel over the chat");
+    await page.click(row(1));
+  } else {
     await visitor.compose("に");
     await hears("cart 1に");
     await visitor.page.debugger.send("Input.insertText", { text: "日本" });

@@ -76,3 +76,26 @@ test("a key that the page keeps from travelling on doesn't reach the browser eit
   await person.press("F5");
   assert.equal(pressed?.defaultPrevented, true);
 });
+
+test("the wheel can't zoom the browser while Control may be held, wherever the focus goes", () => {
+  const wheel = { ctrlKey: true, cancelable: true };
+  const canZoom = () => window.dispatchEvent(new WheelEvent("wheel", wheel));
+  const press = (type: string, ctrlKey: boolean) =>
+    window.dispatchEvent(new KeyboardEvent(type, { key: "Control", ctrlKey }));
+  const [field, other, webPage] = [1, 2, 3].map(() =>
+    document.body.appendChild(document.createElement("input")),
+  );
+  webPage!.setAttribute("data-keys-unheard", "");
+  const steps: [act: () => unknown, canZoom: boolean][] = [
+    [() => field!.focus(), true],
+    [() => press("keydown", true), false],
+    [() => other!.focus(), false],
+    [() => press("keyup", false), true],
+    [() => webPage!.focus(), false],
+    [() => field!.focus(), true],
+  ];
+  for (const [at, [act, expected]] of steps.entries()) {
+    act();
+    assert.equal(canZoom(), expected, `after step ${at + 1}`);
+  }
+});

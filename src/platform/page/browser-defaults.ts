@@ -42,19 +42,28 @@ export function suppressBrowserDefaults(target: Window, textMenu: TextMenu): voi
 }
 
 /**
- * With Control held the wheel would zoom the browser, beside the app's own zoom. Only then is there a listener that may
- * stop the wheel: it makes all scrolling wait for the page's scripts.
+ * With Control held the wheel would zoom the browser, beside the app's own zoom, and web pages that lie in the window
+ * would be out of place. Only while the key may be held is there a listener that can stop the wheel: it makes all
+ * scrolling wait for the page's scripts.
  */
 function keepWheelFromZooming(target: Window): void {
   const stop = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
-  const release = () => target.removeEventListener("wheel", stop);
-  target.addEventListener(
-    "keydown",
-    ({ key }) => key === "Control" && target.addEventListener("wheel", stop, { passive: false }),
-    true,
-  );
-  target.addEventListener("keyup", ({ key }) => key === "Control" && release(), true);
-  target.addEventListener("blur", release);
+  let isHeld = false;
+  const follow = (event: Event) => {
+    const isHeard = hearsKeys(target);
+    isHeld = event instanceof KeyboardEvent ? event.ctrlKey : isHeld && isHeard;
+    if (isHeld || !isHeard) target.addEventListener("wheel", stop, { passive: false });
+    else target.removeEventListener("wheel", stop);
+  };
+  for (const type of ["keydown", "keyup", "focus", "blur"]) target.addEventListener(type, follow, true);
+}
+
+/** Nobody tells of a key while another program has the keyboard, or a web page that lies in the window. */
+function hearsKeys(target: Window): boolean {
+  const { document } = target;
+  // The window's own document isn't told when the keyboard comes back to a frame. The frames watch for themselves.
+  if (target === target.top) return true;
+  return document.hasFocus() && !document.activeElement?.matches("[data-keys-unheard]");
 }
 
 /** Runs once for each event: after the page's last listener, or at the moment that one of them stops the event. */

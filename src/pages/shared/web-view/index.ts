@@ -31,7 +31,12 @@ export function createWebView(): WebViewElement {
   const bridge = window.zpWebView;
   // The page may have been made after the focus was last reported.
   const picture = createPicture({ appears: () => reportFocus(), drawn: () => send({ type: "drawn" }) });
-  const keys = h("textarea", { class: "web-view__keys", "aria-label": "Web page", spellcheck: "false" });
+  const keys = h("textarea", {
+    class: "web-view__keys",
+    "aria-label": "Web page",
+    spellcheck: "false",
+    "data-keys-unheard": true,
+  });
   const surface = h("div", { class: "web-view__surface" }, picture.canvas, keys);
   const fullScreenNote = h("p", { class: "web-view__note", role: "status" });
   const stage: Stage = {
