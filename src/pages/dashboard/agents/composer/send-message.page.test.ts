@@ -328,8 +328,11 @@ test("words typed under a waiting request deny it, and leave the box only once t
   assert.equal(box().value, "keep it");
 
   bridge.answer("chatApproval", () => ({ ok: true }));
+  const take = bridge.hold("chatApproval");
   await person.press("Enter");
-  await until(() => box().value === "");
+  await person.type("then");
+  take();
+  await until(() => box().value === "then", "only the next words to stay");
   const [answer] = bridge.calls("chatApproval").at(-1)!;
   assert.deepEqual([answer.decision, answer.message, queue()], ["deny", "keep it", []]);
 });
@@ -371,9 +374,12 @@ test("after another mode was chosen, words typed under a request stop the turn a
 test("when the reason doesn't reach the agent, the words follow as a message", async () => {
   await openComposer();
   (await startTurn()).save(request({ reasonReaches: false }));
+  const take = bridge.hold("chatApproval");
   await send("keep it");
+  await person.type("then");
+  take();
   await becomes(queue, ["keep it: Waits until the agent finishes"]);
-  assert.equal(bridge.calls("chatApproval").length, 1);
+  assert.deepEqual([bridge.calls("chatApproval").length, box().value], [1, "then"]);
 });
 
 test("where a no ends the turn, the words go next, and then what has waited", async () => {

@@ -25,8 +25,11 @@ export const sends = ownState(() => ({
   preparing: new Map<string, string[]>(),
 }));
 
-/** Resolves once the message is queued or refused, or its chat's turns are over. */
-export async function sendMessage(): Promise<void> {
+/**
+ * Resolves once the message is queued or refused, or its chat's turns are over. If Enter was pressed a while ago, what
+ * was typed after `pressedOn` stays a draft.
+ */
+export async function sendMessage(pressedOn?: string): Promise<void> {
   const space = activeSpace();
   const chatId = state.activeChatId;
   if (!space || composerIsEmpty(focusedPane())) return;
@@ -40,7 +43,8 @@ export async function sendMessage(): Promise<void> {
     leftForNew.delete(chatId);
     // If the user has gone to another chat meanwhile, nothing is sent, since they would not see it. The words
     // stay in this one's box.
-    await sendDraft(chatId, [text], () => chatId === state.activeChatId || leftForNew.has(chatId));
+    const isStillMeant = () => chatId === state.activeChatId || leftForNew.has(chatId);
+    await sendDraft(chatId, [pressedOn ?? text], isStillMeant);
   } else {
     void typeAheadOf((isElsewhere) => makeFirstChat(space, isElsewhere));
     enterAhead();

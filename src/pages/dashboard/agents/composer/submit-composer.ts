@@ -5,7 +5,7 @@ import { getTheme, THEMES } from "../../../../common/rules/looks/agent-appearanc
 import { switches } from "../../../shared/switches.ts";
 import { typingAhead } from "../model/actions/typing-ahead.ts";
 import { editDraft, forgetEdits } from "../model/chats/draft-edits.ts";
-import { draftOf, drafts, forgetDraft, readComposer } from "../model/chats/message-box.ts";
+import { draftOf, drafts, readComposer, replaceDraft } from "../model/chats/message-box.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 import { focusedPane } from "../model/panes.ts";
@@ -18,6 +18,7 @@ import { streamingFor } from "../model/work/send-state.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { openModelList } from "./models/open-model-menu.ts";
 import { enterAhead, sendMessage, sends } from "./send-message.ts";
+import { typedAfter } from "./take-composer.ts";
 
 const MODEL_COMMAND = /^\/models?$/i;
 const MODE_COMMAND = /^\/(build|planner|concise|research|gojo)$/i;
@@ -39,7 +40,7 @@ export function submitComposer(): void {
   if (command) {
     editDraft(focusedPane(), { insert: "", range: [0, draft.text.length] });
     command();
-  } else if (chat && text && requests.length) void denyWithWords(chat, requests, text);
+  } else if (chat && text && requests.length) void denyWithWords(chat, requests, draft.text);
   else void sendMessage();
 }
 
@@ -68,24 +69,28 @@ function waitingAsWordsBegan(chat: OpenedChat): ApprovalRow[] {
   );
 }
 
-/** The words stay in the box until the agent has them: as the reason, or else as a message. */
+/**
+ * The words stay in the box until the agent has them: as the reason, or else as a message. What is typed after them
+ * meanwhile is for the next one.
+ */
 async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], words: string): Promise<void> {
   const { preparing } = sends;
   if (preparing.has(chat.id)) return;
   preparing.set(chat.id, []);
-  const taken = await Promise.all(requests.map((request) => answerApproval(chat, request, "deny", words)));
+  const reason = words.trim();
+  const taken = await Promise.all(requests.map((request) => answerApproval(chat, request, "deny", reason)));
   preparing.delete(chat.id);
 
   const { text, attachments, pastes } = draftOf(chat.id);
-  if (taken.includes(false) || text.trim() !== words) return;
+  if (taken.includes(false) || !text.startsWith(words)) return;
   const saidItAll =
     requests.every(({ reasonReaches }) => reasonReaches) && !attachments.length && !pastes.length;
   if (saidItAll) {
-    forgetDraft(chat.id);
+    replaceDraft(chat.id, { text: typedAfter(words, text), attachments, pastes });
     forgetEdits(chat.id);
   } else if (state.activeChatId === chat.id) {
     if (requests.some(({ denyEnds }) => denyEnds)) agentStopsItself(chat.id, "paused");
-    await sendMessage();
+    await sendMessage(words);
   }
 }
 

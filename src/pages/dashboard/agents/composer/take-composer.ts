@@ -52,7 +52,7 @@ export function takeMessage(chat: NonNullable<ShownChat>, pressedOn: string): Co
  * What was typed after the words on which Enter was pressed. Empty if those words were changed, since the
  * user then wants to send all that is in the box.
  */
-function typedAfter(pressedOn: string, text: string): string {
+export function typedAfter(pressedOn: string, text: string): string {
   const later = /\S/.test(pressedOn) && text.startsWith(pressedOn) ? text.slice(pressedOn.length) : "";
   return /\S/.test(later) ? later : "";
 }
