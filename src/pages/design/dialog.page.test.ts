@@ -37,6 +37,9 @@ timedTest(
     for (const key of ["Enter", "Tab", "Enter", "Tab", "Enter", "Escape"]) await person.press(key);
     assert.deepEqual(ran, ["Create", "Cancel", "Cancel"]);
     assert.equal(one<HTMLTextAreaElement>("#notes").value, "\n");
+    const deleteWord = { key: "w", ctrlKey: true, bubbles: true, cancelable: true };
+    const closesWindow = one("#notes").dispatchEvent(new KeyboardEvent("keydown", deleteWord));
+    assert.equal(closesWindow, false, "Ctrl+W closes the window over the form");
 
     one("#name").focus();
     one("#name").dispatchEvent(

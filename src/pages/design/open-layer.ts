@@ -1,4 +1,6 @@
 /** The one menu and the one dialog that a page may have open. Tooltips, menus and dialogs all ask here. */
+import { strokeOf } from "../../common/rules/strokes.ts";
+
 export interface Layer {
   element: HTMLElement;
   /** The control it belongs to. */
@@ -22,6 +24,9 @@ function offerKey(event: KeyboardEvent): void {
   const top = openLayers.menu ?? openLayers.dialog;
   // While an input method composes, Escape and Return are its own.
   if (!top || event.isComposing) return;
-  top.onKey(event);
+  const { key, control, meta } = strokeOf(event, "");
+  // In a shell this deletes a word. Here it would close the window, and all that is filled in would be lost.
+  if (openLayers.dialog && key === "w" && (control || meta)) event.preventDefault();
+  else top.onKey(event);
   if (event.defaultPrevented) event.stopPropagation();
 }
