@@ -116,6 +116,12 @@ const KEYS_FIRST: KeyRow[] = [
 ];
 
 const KEYS: KeyRow[] = [
+  // In a panel's text people delete a word or look for one by these. What they type next would go to an agent.
+  {
+    key: (event) => command("w")(event) || command("f")(event),
+    when: () => menu.isOpen() && document.activeElement!.matches(TEXT_FIELD),
+    run() {},
+  },
   { key: command("t"), when: focusIsInColumn, run: newColumnTab },
   { key: isCloseShellKey, when: () => focusIsIn("terminal"), run: closeColumnTab },
   { key: command("w"), when: () => focusIsIn("terminal"), run() {} },

@@ -57,7 +57,7 @@ test("notes go to the chat they were typed for, however the panel is left, and a
   assert.equal(value, "Fix the login\n\nTake the next steps from my notes");
 });
 
-test("what is typed while the notes are still read goes into them, and not to the agent", async () => {
+test("what is typed while the notes are still read, or after Ctrl+F or Ctrl+W, is for them, and not for the agent", async () => {
   await openTabs("a");
   bridge.answer("chatNotes", () => ({ ok: true, notes: "One", max: 10 }));
   const read = bridge.hold("chatNotes");
@@ -68,7 +68,7 @@ test("what is typed while the notes are still read goes into them, and not to th
   read();
   const notes = () => document.querySelector<HTMLTextAreaElement>("[aria-label=Notes]")?.value;
   await until(() => notes() === "One\ntwo");
-  await person.type("!");
+  for (const key of ["Control+F", "Control+W", "!"]) await person.press(key);
   assert.deepEqual([notes(), one<HTMLTextAreaElement>("#agentComposerInput").value], ["One\ntwo!", ""]);
 });
 
