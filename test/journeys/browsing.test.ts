@@ -76,10 +76,19 @@ async function browse(t: TestContext, display?: OwnDisplay): Promise<void> {
   await until(() => visitor.page.zoomLevel() === 0, "the app at its own size");
   if (display) {
     // The app hears nothing of a key that is pressed in the page.
-    const before = await visitor.page.run("innerWidth");
+    const innerWidth = () => visitor.page.run("innerWidth");
+    const before = await innerWidth();
     await hands.move({ x: 600, y: 300 });
     await display.xdotool("keydown", "ctrl", "sleep", 0.1, "click", 5, "sleep", 0.3, "keyup", "ctrl");
-    assert.equal(await visitor.page.run("innerWidth"), before, "Control and the wheel over the chat");
+    assert.equal(await innerWidth(), before, "Control and the wheel over the chat");
+    // A turn that comes together with the key is quicker than the app.
+    await visitor.press("Control+L");
+    await until(async () => {
+      await display.xdotool("keydown", "ctrl", "click", 5, "keyup", "ctrl");
+      return (await innerWidth()) !== before;
+    }, "the wheel to zoom the browser");
+    await display.xdotool("key", "ctrl+0");
+    await until(async () => (await innerWidth()) === before, "the browser at its own size");
     await page.click(row(1));
   } else {
     await visitor.compose("に");

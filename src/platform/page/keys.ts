@@ -39,7 +39,8 @@ export function watchKeys(target: Window, watch: () => KeyWatch, report: (press:
     const isFree = !isUsed && !stroke.isComposing && !isForElement(event.target, stroke);
     const taken = isFree && takes.some((pattern) => matchesKey(pattern, press));
     if (taken) {
-      event.preventDefault();
+      // The browser, too, takes its own zoom back by this key.
+      if (key !== "0") event.preventDefault();
       event.stopImmediatePropagation();
     }
     if (taken || reportAll) report(press);
