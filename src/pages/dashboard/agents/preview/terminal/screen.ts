@@ -1,6 +1,7 @@
 /** One terminal's emulator: it draws the output, each chunk once and in order, and sends the keys. */
 import "@xterm/xterm/css/xterm.css";
 import { FitAddon } from "@xterm/addon-fit";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { type ITerminalOptions, type ITheme, Terminal } from "@xterm/xterm";
 import type { Answer } from "../../../../../common/contract/answers.ts";
@@ -21,6 +22,8 @@ const SETTINGS: ITerminalOptions = {
   macOptionIsMeta: true,
   rightClickSelectsWord: true,
   scrollback: 10_000,
+  // The emulator's `unicode` is refused without it.
+  allowProposedApi: true,
 };
 
 const CONTROL_CHARACTERS = /[^\P{Cc}\t\n\r]/gu;
@@ -71,6 +74,9 @@ export class Screen {
     });
     this.element.addEventListener("paste", (event) => this.#paste(event), true);
     this.#terminal.loadAddon(this.#fit);
+    // By itself, the emulator gives an emoji one column. Programs count two.
+    this.#terminal.loadAddon(new Unicode11Addon());
+    this.#terminal.unicode.activeVersion = "11";
     this.#terminal.loadAddon(new WebLinksAddon(openLink));
     line.addLinks?.(this.#terminal, id);
     this.#terminal.attachCustomKeyEventHandler((event) => this.#isForShell(event));

@@ -71,6 +71,15 @@ test("what a paste hides can't end it, so the shell waits for Enter", async () =
   assert.equal(typed(), "\x1b[200~npm\tinstall[201~\rrm -rf ~201~\r\x1b[201~");
 });
 
+test("letters beside an emoji stand where the program puts them", async () => {
+  await openWithShells();
+  await openTerminal();
+  // The program counts two columns for the box, so the fourth is that of the "a".
+  bridge.push("onShellData", { id: "s1", seq: 3, data: "\r\n📦 ab\x1b[4GX" });
+  await until(() => screenText()?.includes("X"));
+  assert.match(screenText()!, /📦 Xb/);
+});
+
 test("an address that a program prints opens in the preview, plain or behind other words", async () => {
   await openWithShells();
   await openTerminal();
