@@ -11,16 +11,21 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import promises from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { dirname, join } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { git, made, repository } from "../../../test/git.ts";
+import { PATIENCE_MS } from "../../../test/patience.ts";
 import { until } from "../../../test/until.ts";
 import type { TurnFile } from "../../common/contract/records/outputs.ts";
 import { fromCodexChanges } from "../../common/rules/chats/agent-edit-diff.ts";
+import { type Clock, systemClock } from "../base/clock.ts";
 import { failedRun } from "../base/programs/run-program.ts";
 import { changesDir } from "../chats/index.ts";
 import { given } from "../turns/agents.fixture.ts";
 import type { TurnParticipant, Work } from "../turns/index.ts";
+import { snapshotWithin } from "./changes/collect.ts";
 import { outputsFor, reportEdit } from "./outputs.fixture.ts";
 
 const numbers = (count: number) => Array.from({ length: count }, (_, at) => `line ${at + 1}\n`).join("");
@@ -182,12 +187,29 @@ test("a repository that came with its own settings and hooks starts no program, 
   assert.deepEqual(turn!.files.map(brief), changed);
 });
 
+/** The looks at files from now on. Each one calls `onLook` first. */
+function looksOf(t: TestContext, onLook = () => {}) {
+  const { lstat } = promises;
+  const { mock } = t.mock.method(promises, "lstat", (path: string) => {
+    onLook();
+    return lstat(path);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.reset();
+    syncBuiltinESMExports();
+  });
+  return mock;
+}
+
 test("a repository that is too slow for a snapshot is still compared by git", async (t) => {
   const { repoPath, newChat, send, changesOf } = outputsFor(t, { timesOut: true });
   // The clock stands still from before the commit, which must be older than the turn.
   process.env.GIT_COMMITTER_DATE = "2026-01-01T00:00:00Z";
   t.after(() => delete process.env.GIT_COMMITTER_DATE);
   commit(repository(repoPath), { "a.txt": "a\n" });
+  put(repoPath, { "unsaid.txt": "a\n" });
+  const looks = looksOf(t);
   const chat = await newChat();
   await send(chat, (agent) => {
     put(repoPath, { "a.txt": "b\n" });
@@ -195,6 +217,30 @@ test("a repository that is too slow for a snapshot is still compared by git", as
   });
   const [turn] = await changesOf(chat);
   assert.deepEqual([turn?.source, turn?.files.map(brief)], ["git", ["modified a.txt +1 -1"]]);
+  const isRead = (name: string) => looks.calls.some(({ arguments: [path] }) => path === join(repoPath, name));
+  // With a hundred thousand files that no agent has written, it would take a minute to read them all.
+  assert.deepEqual(["a.txt", "unsaid.txt"].map(isRead), [true, false]);
+});
+
+test("no file is read any more for a snapshot whose time is over", async (t) => {
+  const { repoPath, folder: home, rooms } = outputsFor(t);
+  const files = Array.from({ length: 160 }, (_, at) => [`${at}.txt`, "a\n"]);
+  put(repository(repoPath), Object.fromEntries(files));
+  const limits: (() => void)[] = [];
+  const after: Clock["after"] = (_, run) => {
+    limits.push(run);
+    return () => {};
+  };
+  const looks = looksOf(t, () => {
+    for (const end of limits) end();
+  });
+  const take = (clock: Clock) =>
+    snapshotWithin({ git: rooms.projects.git, clock, home }, repoPath, { outside: [], limitMs: PATIENCE_MS });
+  await take({ ...systemClock, after });
+  // By the end of this one, the first would have read all files too.
+  const whole = await take(systemClock);
+  assert.equal(whole?.repos.get(repoPath)?.files.size, files.length);
+  assert.ok(looks.callCount() < 2 * files.length, `${looks.callCount()} looks`);
 });
 
 test("a file that git is too slow to compare is listed as its agent has reported it", async (t) => {

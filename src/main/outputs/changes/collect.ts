@@ -57,15 +57,18 @@ export async function snapshotWithin(
   if (skipsGit(given, home) || !isFolder(given)) return null;
   const folder = realPathIfMade(given);
   const snapshot: TurnSnapshot = { repos: new Map(), at: at ?? clock.now() };
+  const reading = new AbortController();
   async function take(root: string): Promise<void> {
     if (!root || snapshot.repos.has(root)) return;
     snapshot.repos.set(root, null);
-    snapshot.repos.set(root, await snapshotWorktree(git, root, at).catch(() => null));
+    snapshot.repos.set(root, await snapshotWorktree(git, root, at, reading.signal).catch(() => null));
   }
   const takeAll = (trees: RepoRoot[]) => Promise.all(trees.map(({ path }) => take(path)));
   // The folder's own repository is known at once, so git reads it while the search for nested ones runs.
   const own = Promise.all([take(repoRootOf(folder, home)), treesOf(folder, home).then(takeAll)]);
   await Promise.all([within(clock, limitMs, own, null), within(clock, limitMs, takeAll(outside), null)]);
+  // Nobody would use the rest, and in a folder with many new files it keeps a core busy for a minute.
+  reading.abort();
   // A copy, because what arrives from now on may hold the agent's work already.
   return { ...snapshot, repos: new Map(snapshot.repos) };
 }
@@ -120,16 +123,15 @@ async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdi
   const folder = realPathIfMade(turn.folder);
 
   /** Null when git can't read it. */
-  async function filesOf(
-    { name, path: root }: RepoRoot,
-    start: Promise<WorktreeSnapshot> | WorktreeSnapshot,
-  ): Promise<RecordedFile[] | null> {
+  const filesOf = async ({ name, path: root }: RepoRoot): Promise<RecordedFile[] | null> => {
     // A file belongs to the nearest repository, even when one further out tracks it too.
     const wanted = (rel: string) =>
       own.paths.has(join(root, rel)) && repoRootOf(dirname(join(root, rel)), home) === root;
     try {
+      // A repository without a snapshot was made by the turn, lies outside or was slow. The files' times must do for it.
+      const start = before.repos.get(root) ?? (await snapshotSince(git, root, before.at, wanted));
       const files: RecordedFile[] = [];
-      for (const diff of await getTurnDiff(git, root, await start, wanted)) {
+      for (const diff of await getTurnDiff(git, root, start, wanted)) {
         const full = join(root, diff.rel);
         const facts = fileFacts(diff.binary ? undefined : await readSmallFile(full));
         const file = { ...diff, ...facts, path: join(name, diff.rel), root, diff: mask(diff.diff) };
@@ -139,15 +141,12 @@ async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdi
     } catch {
       return null;
     }
-  }
+  };
 
-  // A repository without a snapshot was made by the turn, lies outside or was slow. The files' times must do for it.
-  const read = (tree: RepoRoot) =>
-    filesOf(tree, before.repos.get(tree.path) ?? snapshotSince(git, tree.path, before.at));
-  const inside = await Promise.all((await treesWith(own.paths, folder, home)).map(read));
+  const inside = await Promise.all((await treesWith(own.paths, folder, home)).map(filesOf));
   if (!inside.some(Boolean)) return null;
   const outside = outsideRepos(toolRows, folder, home);
-  const lists = [...inside, ...(await Promise.all(outside.map(read)))];
+  const lists = [...inside, ...(await Promise.all(outside.map(filesOf)))];
   return { files: lists.flatMap((files) => files ?? []), outside };
 }
 

@@ -48,16 +48,18 @@ export const sha1 = (bytes: Buffer) => createHash("sha1").update(bytes).digest("
 
 /**
  * The repository as it is, or as it was at `atMs`, a moment ago: a file that was written since counts as
- * unchanged until then. Rejects outside a repository.
+ * unchanged until then. Rejects outside a repository, and when it is told to stop.
  */
 export async function snapshotWorktree(
   git: Git,
   root: string,
   atMs = Number.POSITIVE_INFINITY,
+  stop?: AbortSignal,
 ): Promise<WorktreeSnapshot> {
   const { head, paths } = await statusOf(git, root);
   let budget = SNAPSHOT_TOTAL_BYTES;
   const states = await inBatches(paths, async (path): Promise<[string, FileState][]> => {
+    stop?.throwIfAborted();
     const { content, ...state } = await fileState(join(root, path));
     // A file's time has parts of a millisecond, and `atMs` has none.
     if (Math.floor(state.mtimeMs!) > atMs) return [];
@@ -68,13 +70,22 @@ export async function snapshotWorktree(
   return { head, files: new Map(states.flat()) };
 }
 
-/** For a repository that had no snapshot: whatever was written before the moment counts as there already. */
-export async function snapshotSince(git: Git, root: string, sinceMs: number): Promise<WorktreeSnapshot> {
+/**
+ * For a repository that had no snapshot: whatever was written before the moment counts as there already. Only
+ * the files that are `wanted` are read.
+ */
+export async function snapshotSince(
+  git: Git,
+  root: string,
+  sinceMs: number,
+  wanted: (rel: string) => boolean = () => true,
+): Promise<WorktreeSnapshot> {
   const until = `--until=${new Date(sinceMs).toISOString()}`;
   const { stdout } = await git.runWith(root, ["rev-list", "-1", "--first-parent", until, "HEAD"], {
     onlyLooks: true,
   });
-  const states = await inBatches((await statusOf(git, root)).paths, async (path) => {
+  const { paths } = await statusOf(git, root);
+  const states = await inBatches(paths.filter(wanted), async (path) => {
     const { hash, mtimeMs = 0 } = await fileState(join(root, path));
     return mtimeMs < sinceMs ? [[path, { hash }] as const] : [];
   });
