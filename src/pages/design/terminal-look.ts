@@ -2,8 +2,23 @@
 import type { ITerminalOptions, ITheme } from "@xterm/xterm";
 import { type AppTheme, getTheme } from "../../common/rules/looks/agent-appearance.ts";
 
+/**
+ * Prompts such as Starship's are made of pictures that only such fonts have, and the browser looks for them in
+ * no font that isn't named. All other letters come from the fonts before these.
+ */
+const PICTURE_FONTS = [
+  "Symbols Nerd Font Mono",
+  "MesloLGS NF",
+  "MesloLGS Nerd Font",
+  "JetBrainsMono Nerd Font",
+  "FiraCode Nerd Font",
+  "Hack Nerd Font",
+  "CaskaydiaCove Nerd Font",
+  "PowerlineSymbols",
+];
+
 export const TERMINAL_LOOK: ITerminalOptions = {
-  fontFamily: 'Menlo, Monaco, "SF Mono", SFMono-Regular, Consolas, monospace',
+  fontFamily: `Menlo, Monaco, "SF Mono", SFMono-Regular, Consolas, monospace, "${PICTURE_FONTS.join('", "')}"`,
   fontSize: 13,
   lineHeight: 1.2,
   // Many programs bring colours of their own, which they chose for a black ground.

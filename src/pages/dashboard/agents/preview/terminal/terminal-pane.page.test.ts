@@ -80,6 +80,19 @@ test("letters beside an emoji stand where the program puts them", async () => {
   assert.match(screenText()!, /📦 Xb/);
 });
 
+test("a picture in the prompt is looked for in the fonts that people install for it", async () => {
+  await openWithShells();
+  await openTerminal();
+  // The browser loads this one only when a text needs it.
+  const font = new FontFace("MesloLGS NF", "url(data:font/woff2;base64,AAAA)", { unicodeRange: "U+E0A0" });
+  document.fonts.add(font);
+  bridge.push("onShellData", { id: "s1", seq: 3, data: "shop on main" });
+  await until(() => screenText()?.includes("main"));
+  assert.equal(font.status, "unloaded");
+  bridge.push("onShellData", { id: "s1", seq: 4, data: " \ue0a0" });
+  await until(() => font.status !== "unloaded");
+});
+
 test("an address that a program prints opens in the preview, plain or behind other words", async () => {
   await openWithShells();
   await openTerminal();
