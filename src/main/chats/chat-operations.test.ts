@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import {
+import fs, {
   cpSync,
   mkdirSync,
   readdirSync,
@@ -8,6 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -265,6 +266,28 @@ test("a project whose folder is away is not one without chats, and has them agai
   assert.equal((await restarted.list())[0]?.id, chatId);
 });
 
+test("a project on a disk that gives no answer is away, and holds nothing up", async (t) => {
+  const clock = turnedClock();
+  const { zp, repoPath } = agentsFor(t, { clock });
+  const looks = t.mock.method(fs.promises, "stat", () => new Promise(() => {})).mock;
+  const blocking = t.mock.method(fs, "statSync").mock;
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.reset();
+    syncBuiltinESMExports();
+  });
+  for (let time = 1; time <= 2; time++) {
+    const answers = Promise.all([zp.chatList({ repoPath }), zp.chatTrouble({ repoPath })]);
+    await clock.turn(3000);
+    assert.deepEqual(await answers, [
+      { ok: false, error: "Missing folders are read again when they are back." },
+      { ok: true, lost: [], isInGit: false },
+    ]);
+  }
+  const blocked = blocking.calls.filter(({ arguments: [path] }) => path === repoPath);
+  assert.deepEqual([looks.callCount(), blocked.length], [1, 0]);
+});
+
 test("a fault while chats are listed or one is opened is answered with its message", async () => {
   const registry = createPageRegistry();
   const fail = () => Promise.reject(new Error("EIO: i/o error"));
@@ -280,7 +303,7 @@ test("a fault while chats are listed or one is opened is answered with its messa
   });
   for (const { name } of [zpAgent.members.chatList, zpAgent.members.chatOpen])
     assert.deepEqual(
-      await registry.receiver.request(senderFrom("dashboard"), name, [{ repoPath: "/p", chatId: "c" }]),
+      await registry.receiver.request(senderFrom("dashboard"), name, [{ repoPath: "/", chatId: "c" }]),
       { ok: false, error: "EIO: i/o error" },
     );
 });

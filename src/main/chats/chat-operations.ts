@@ -16,7 +16,7 @@ import type { Clock } from "../base/clock.ts";
 import { mayLookUp } from "../base/files/network-paths.ts";
 import { type PageRegistry, type ReplyOf, refusalOf } from "../base/page-registry.ts";
 import type { AgentModels } from "../clis/catalog/index.ts";
-import { isFolder, isInside, type OwnFolders } from "../projects/index.ts";
+import { folderAnswers, isFolder, isInside, type OwnFolders } from "../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { addressOf, CHAT_GONE } from "./chat-address.ts";
 import { AGENT_MAX_CHARS, cleanNotes, nextNotesStamp } from "./chat-notes.ts";
@@ -34,6 +34,7 @@ import { nextSavedAnswers } from "./saved-answers.ts";
 
 const MAX_NAME_CHARS = 80;
 const MAX_SUMMED_CHATS = 2000;
+const AWAY = { ok: false, error: FOLDER_AWAY } as const;
 
 export interface ChatOperationParts {
   chats: ChatStore;
@@ -166,14 +167,13 @@ export function registerChatOperations(registry: PageRegistry, parts: ChatOperat
   async function listChats(repoPath: string): Promise<ReplyOf<typeof members.chatList>> {
     // A drive that is not plugged in must not look as if its chats had been deleted. It may come or go during
     // the reading, so this is asked before and after it.
-    const isAway = () => repoPath !== "" && !isFolder(repoPath);
-    const wasAway = isAway();
+    if (repoPath && !(await folderAnswers(clock, repoPath))) return AWAY;
     const rows = repoPath ? await listOwnChats(repoPath) : [];
     // The view asks for the lists of all projects at once. They are answered one by one, with time for other
     // work in between.
     lastList = lastList.then(() => setImmediate());
     await lastList;
-    if (wasAway || isAway()) return { ok: false, error: FOLDER_AWAY };
+    if (repoPath && !isFolder(repoPath)) return AWAY;
     const file = indexPath(repoPath);
     if (repoPath && isLinked(dirname(file)))
       return { ok: false, error: whyNotSaved({ file, code: LINKED_FOLDER, error: "" }) };

@@ -9,7 +9,7 @@ import { listOf, textOf } from "../../common/rules/loose-json.ts";
 import { openStoreFile } from "../base/files/store-file.ts";
 import type { Host } from "../base/host.ts";
 import { answerWith, type PageRegistry, refusalOf } from "../base/page-registry.ts";
-import { isTracked } from "../projects/index.ts";
+import { folderAnswers, isTracked } from "../projects/index.ts";
 import type { ChatStore } from "./agent-chats.ts";
 import { savedMessage } from "./chat-message-fields.ts";
 import { chatsDir } from "./disk/chat-paths.ts";
@@ -34,7 +34,7 @@ export function registerTroubleOperations(
   const toldOf = () => (told ??= toldFile.read());
 
   async function troubleOf(repoPath: string): Promise<Answer<ChatTrouble>> {
-    if (!repoPath) return { ok: true, lost: [], isInGit: false };
+    if (!repoPath || !(await folderAnswers(clock, repoPath))) return { ok: true, lost: [], isInGit: false };
     const lost = await chats.lostChats(repoPath);
     const listed = lost.length > 0 ? await chats.listChats(repoPath) : [];
     return {

@@ -27,6 +27,7 @@ export { isPrivateMediaFolder } from "./private-folders.ts";
 export {
   checkProjectFolder,
   FOLDER_UNREADABLE,
+  folderAnswers,
   isFolder,
   isInside,
   PROJECT_GONE,

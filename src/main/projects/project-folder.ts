@@ -1,11 +1,15 @@
 import { statSync } from "node:fs";
-import { realpath } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
 import type { Answer } from "../../common/contract/answers.ts";
+import { type Clock, within } from "../base/clock.ts";
 import { attempt } from "../base/thrown.ts";
 
 export const PROJECT_GONE = "That project folder is gone. Pick it again.";
 export const FOLDER_UNREADABLE = "That folder could not be opened.";
+
+/** A folder that takes twice as long to answer counts as away. A busy computer mustn't make one seem so. */
+const LOOK_LIMIT_MS = 1500;
 
 /**
  * Whether a picked folder lies inside a project. Real paths are compared, so a link that leads out of the project
@@ -54,4 +58,24 @@ export async function realFolder(path: string): Promise<string> {
 
 export function isFolder(path: string): boolean {
   return attempt(() => statSync(path).isDirectory()) ?? false;
+}
+
+/** The looks at folders that have no answer yet. */
+const looks = new Map<string, Promise<boolean>>();
+
+/**
+ * The same as `isFolder`, for what is asked of every project. On a network disk out of reach, each look takes
+ * long or never ends, and one that blocks would hold up the whole app.
+ */
+export async function folderAnswers(clock: Clock, folder: string): Promise<boolean> {
+  const look =
+    looks.get(folder) ??
+    stat(folder)
+      .then((facts) => facts.isDirectory())
+      .catch(() => false)
+      .finally(() => looks.delete(folder));
+  looks.set(folder, look);
+  const answer = () => within(clock, LOOK_LIMIT_MS, look, null);
+  // If the app itself has stood still, the limit passes before the disk's answer is taken. So it has a second one.
+  return (await answer()) ?? (await answer()) ?? false;
 }

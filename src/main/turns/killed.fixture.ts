@@ -68,5 +68,9 @@ async function talk(known: ChatAddress | undefined): Promise<never> {
   }
 }
 
-const known = (await app.list()).map(({ id }) => ({ repoPath: app.repoPath, chatId: id }));
+const { repoPath } = app;
+let list = await app.zp.chatList({ repoPath });
+// On this clock, the disk has only some milliseconds to say that the project's folder is there.
+while (!list.ok) list = await app.zp.chatList({ repoPath });
+const known = list.chats.map(({ id }) => ({ repoPath, chatId: id }));
 await Promise.all(Array.from({ length: CHATS_AT_ONCE }, (_, place) => talk(known[place])));
