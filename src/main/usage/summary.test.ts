@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import {
+import fs, {
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -10,6 +10,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -184,6 +185,22 @@ test("after a restart only the chats that changed are read again, and damage to 
     restart();
     assert.equal(await tokens(), 206);
   }
+});
+
+test("the app itself looks into no project, since a network disk out of reach would hold it up", async (t) => {
+  const { shop, summary } = open(t);
+  saveChat(shop, "a", [spent(NOW - HOUR, 5)]);
+  const looks = t.mock.method(fs, "existsSync").mock;
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.reset();
+    syncBuiltinESMExports();
+  });
+  assert.equal((await summary()).totals.tokens, 5);
+  assert.deepEqual(
+    looks.calls.map(({ arguments: [path] }) => path).filter((path) => `${path}`.startsWith(shop)),
+    [],
+  );
 });
 
 test("a question after a long rest is answered too", async (t) => {

@@ -3,7 +3,6 @@ import { Worker } from "node:worker_threads";
 import type { AgentUsageSummary, UsageLogin } from "../../../common/contract/records/usage.ts";
 import { type CancelTimer, type Clock, within } from "../../base/clock.ts";
 import { workerFile } from "../../base/programs/worker-file.ts";
-import { stateFolder } from "../../projects/index.ts";
 import type { AgentUsageDay } from "./cloud-days.ts";
 import { cleanRepoPaths } from "./usage-rows.ts";
 import type { Question } from "./usage-worker.ts";
@@ -42,15 +41,11 @@ export function createUsageSummaryReader(clock: Clock, keptIn: string) {
   }
 
   async function ask<Answer>(repoPaths: unknown, question: Question): Promise<Answer> {
-    const folders = cleanRepoPaths(repoPaths).map((repoPath) => ({
-      repoPath,
-      chatsDir: stateFolder(repoPath, "chats"),
-    }));
     const answer = Promise.withResolvers<unknown>();
     cancelEnd();
     worker ??= start();
     worker.ref();
-    worker.postMessage({ folders, question });
+    worker.postMessage({ repoPaths: cleanRepoPaths(repoPaths), question });
     waiting.push(answer);
     if (!(await within(clock, ANSWER_LIMIT_MS, answer.promise, null)))
       close(new Error("The saved chats could not be read in time."));

@@ -11,6 +11,7 @@ import {
 } from "../../../common/rules/loose-json.ts";
 import { writeWhole } from "../../base/files/whole-file.ts";
 import { attempt } from "../../base/thrown.ts";
+import { stateFolder } from "../../projects/index.ts";
 
 /** A turn's closing row, or a review. */
 export interface UsageRow {
@@ -31,11 +32,6 @@ export interface UsageRow {
   loginCli: string;
   loginId: string;
   loginAccount: string;
-}
-
-export interface ChatFolder {
-  repoPath: string;
-  chatsDir: string;
 }
 
 /** The latest time that a date can stand for. */
@@ -63,7 +59,8 @@ export function createRowReader(keptIn: string) {
   const cacheByProject = readKept(keptIn);
   let unkeptBytes = 0;
 
-  function readProjectRows({ repoPath, chatsDir }: ChatFolder): UsageRow[] {
+  function readProjectRows(repoPath: string): UsageRow[] {
+    const chatsDir = stateFolder(repoPath, "chats");
     const before = cacheByProject.get(repoPath);
     const now: ReadChats = new Map();
     for (const name of attempt(() => readdirSync(chatsDir)) ?? []) {
@@ -86,12 +83,12 @@ export function createRowReader(keptIn: string) {
     return [...now.values()].flatMap(({ rows }) => rows);
   }
 
-  function read(folders: readonly ChatFolder[]): UsageRow[] {
+  function read(repoPaths: readonly string[]): UsageRow[] {
     // One folder may be listed under two spellings, and its turns happened once.
-    const once = new Map<string, ChatFolder>();
-    for (const folder of folders) {
-      const real = attempt(() => realpathSync.native(folder.repoPath));
-      if (real && !once.has(real)) once.set(real, folder);
+    const once = new Map<string, string>();
+    for (const repoPath of repoPaths) {
+      const real = attempt(() => realpathSync.native(repoPath));
+      if (real && !once.has(real)) once.set(real, repoPath);
     }
     return [...once.values()].flatMap(readProjectRows);
   }

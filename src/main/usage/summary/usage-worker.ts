@@ -2,14 +2,14 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { aggregate, type SummaryQuestion } from "./aggregate.ts";
 import { type DaysQuestion, dailyAgentUsage } from "./cloud-days.ts";
-import { type ChatFolder, createRowReader } from "./usage-rows.ts";
+import { createRowReader } from "./usage-rows.ts";
 
 export type Question = ({ kind: "summary" } & SummaryQuestion) | ({ kind: "days" } & DaysQuestion);
 
 function serve(port: NonNullable<typeof parentPort>): void {
   const chats = createRowReader(workerData.keptIn);
-  port.on("message", ({ folders, question }: { folders: ChatFolder[]; question: Question }) => {
-    const rows = chats.read(folders);
+  port.on("message", ({ repoPaths, question }: { repoPaths: string[]; question: Question }) => {
+    const rows = chats.read(repoPaths);
     port.postMessage(
       question.kind === "summary" ? aggregate(rows, question) : dailyAgentUsage(rows, question),
     );
