@@ -90,6 +90,26 @@ test("a half-written message goes on wherever one has clicked, and a button reac
   await until(() => document.activeElement === one("#agentBell"), "what has opened has the keys");
 });
 
+test("after a look at the answer, what is typed goes to where the caret was, and replaces nothing", async () => {
+  const click = () => person.click(one(".agent-msg-text"));
+  const select = () => {
+    box().blur();
+    getSelection()!.selectAllChildren(one(".agent-msg-text"));
+  };
+  for (const [look, from, to, text] of [
+    [click, 4, 4, "See x, please"],
+    [select, 4, 4, "See x, please"],
+    [click, 0, 12, "See , pleasex"],
+  ] as const) {
+    await openComposer();
+    await person.type("See , please");
+    box().setSelectionRange(from, to);
+    await look();
+    await person.press("x");
+    assert.equal(box().value, text);
+  }
+});
+
 test("one Enter too many on a button doesn't send the draft that has the keyboard by then", async () => {
   await openComposer();
   await person.type("Delete all, but not");

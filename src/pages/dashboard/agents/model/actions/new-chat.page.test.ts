@@ -33,12 +33,16 @@ test("Ctrl+T makes a chat on the same model, without what costs extra, ready for
 });
 
 test("what is typed and sent before the new chat is there goes to it, not to the agent still on screen", async () => {
-  for (const key of ["Control+T", "Control+F"]) {
+  for (const ask of [
+    () => person.press("Control+T"),
+    () => person.press("Control+F"),
+    () => person.click(element("agentNewTab")!),
+  ]) {
     await open();
     await person.type("half  thought");
     for (let back = 0; back < " thought".length; back++) await person.press("ArrowLeft");
     const release = bridge.hold("prepareAgent");
-    await person.press(key);
+    await ask();
     for (const words of ["go", "on"]) {
       await person.type(words);
       await person.press("Enter");

@@ -129,10 +129,10 @@ function watchTyping(chatId: string) {
   const box = messageBox(focusedPane());
   let before = box.value;
   const filesBefore = [...draftOf(chatId).attachments];
-  // If the box doesn't have the focus, the next key puts the caret at its end.
+  // If the box doesn't have the focus, the next key goes behind the words that are selected in it.
   const hasCaret = document.activeElement === box;
-  let head = before.slice(0, hasCaret ? box.selectionStart : before.length);
-  const tail = before.slice(hasCaret ? box.selectionEnd : before.length);
+  let head = before.slice(0, hasCaret ? box.selectionStart : box.selectionEnd);
+  const tail = before.slice(box.selectionEnd);
   const words = () => {
     const { text } = draftOf(chatId);
     const isAddition = text !== before && text.startsWith(head) && text.slice(head.length).endsWith(tail);

@@ -164,12 +164,15 @@ export function forgetDraft(chatId: string): void {
   replaceDraft(chatId, { text: "", attachments: [], pastes: [] });
 }
 
-/** The caret goes to the end, so a draft is continued. On another screen or in a dialog it stays where it is. */
+/**
+ * The caret stays where the user has left it: what they have copied elsewhere is to go there. Words that are still
+ * selected are not replaced by the next key. On another screen or in a dialog, nothing happens.
+ */
 export function focusComposer(): void {
   if (!viewIsShown() || dialog.isOpen()) return;
   const box = messageBox(focusedPane());
   box.focus();
-  box.setSelectionRange(box.value.length, box.value.length);
+  box.setSelectionRange(box.selectionEnd, box.selectionEnd);
 }
 
 export function keyboardIsElsewhere(): boolean {
