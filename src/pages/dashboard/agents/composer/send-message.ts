@@ -74,9 +74,9 @@ function addEnter(enters: string[], words: string): void {
 async function sendDraft(chatId: string, enters: string[], isStillMeant = () => true): Promise<void> {
   const { preparing } = sends;
   preparing.set(chatId, enters);
-  await readyToSend(chatId).finally(() => preparing.delete(chatId));
+  const isReady = await readyToSend(chatId).finally(() => preparing.delete(chatId));
   const [space, chat] = [spaceOfChat(chatId), chatRecordOf(chatId)];
-  if (!space || !chat || !isStillMeant()) return;
+  if (!isReady || !space || !chat || !isStillMeant()) return;
   if (refuseWithoutAgent()) return keepApart(chatId, enters);
 
   const sending: Promise<void>[] = [];
@@ -97,11 +97,12 @@ async function makeFirstChat(space: ProjectSpace, isElsewhere: () => boolean) {
   return createUntitledAgent(isElsewhere);
 }
 
-async function readyToSend(chatId: string | null): Promise<void> {
-  await filesArrived(chatId);
+async function readyToSend(chatId: string | null): Promise<boolean> {
+  const haveArrived = await filesArrived(chatId);
   await agentsKnown();
   // An account that was turned on a moment ago goes with the message.
   if (chatId) await TamselConnectors.settled();
+  return haveArrived;
 }
 
 /** Nothing was sent, so the words of all messages are still in the box. A line break keeps them apart. */

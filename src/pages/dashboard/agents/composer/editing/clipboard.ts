@@ -94,5 +94,5 @@ function pasteDraft(pane: Pane, clip: Draft): void {
   const here: Draft = wholeComposerSelected(pane) ? { text: "", ...NO_FILES } : readComposer(pane);
   const { text, attachments, pastes } = joinDraft(here, clip);
   editDraft(pane, { insert: text, attachments, pastes });
-  for (const held of pastes.slice(here.pastes.length)) if (!held.path) void savePaste(held);
+  for (const held of pastes.slice(here.pastes.length)) if (!held.path) savePaste(held);
 }

@@ -159,8 +159,12 @@ test("a saved paste shows under the pointer, and one that can't be saved is back
   await person.type("x");
 
   bridge.answer("savePastedText", () => ({ ok: false, error: "The disk is full." }));
+  const release = bridge.hold("savePastedText");
   paste(LOG);
+  await person.press("Enter");
+  release();
   await becomes(held, `${token(1)} x ${LOG} |a.txt|/agent-pastes/1`);
+  assert.deepEqual(sent(), []);
 });
 
 test("a slow file lands in its own pane, and never in a chat that came on screen meanwhile", async () => {
@@ -179,15 +183,20 @@ test("a slow file lands in its own pane, and never in a chat that came on screen
   await becomes(() => [held("a"), held("b")], ["", "|mine.txt"]);
 });
 
-test("a message that is sent before its pasted picture is saved waits for it", async () => {
-  await open();
-  const release = bridge.hold("saveDroppedFile");
-  await person.type("what is this?");
-  paste(new File(["x"], "shot.png"));
-  await person.press("Enter");
-  release();
-  await becomes(sent, ["/drops/shot.png\n\nwhat is this?"]);
-  assert.equal(held(), "");
+test("a message that is sent before its pasted picture or log is saved waits for it", async () => {
+  for (const [save, content, message] of [
+    ["saveDroppedFile", new File(["x"], "shot.png"), "/drops/shot.png\n\nwhat is this?"],
+    ["savePastedText", LOG, "what is this? [Pasted text #1 +12 lines, file: /agent-pastes/1]"],
+  ] as const) {
+    await open();
+    const release = bridge.hold(save);
+    await person.type("what is this?");
+    paste(content);
+    await person.press("Enter");
+    release();
+    await becomes(sent, [message]);
+    assert.equal(held(), "");
+  }
 });
 
 test("a picture that is pasted while a new chat is being made goes there, and one from before stays", async () => {

@@ -4,7 +4,7 @@ import { pathBase } from "../../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { typingAhead } from "../../model/actions/typing-ahead.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
-import { messageBox, readComposer } from "../../model/chats/message-box.ts";
+import { draftOf, messageBox, readComposer } from "../../model/chats/message-box.ts";
 import { answerWithin } from "../../model/late-answers.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
@@ -52,10 +52,18 @@ export function acceptFiles(pane: Pane, files: File[], how: "paste" | "drop"): P
   return accepted;
 }
 
-/** A message that is sent right after its picture was pasted waits for it, or would go without. */
-export async function filesArrived(chatId: string | null): Promise<void> {
-  const due = [...saves.arriving].filter(([, meantFor]) => meantFor === chatId).map(([accepted]) => accepted);
+/**
+ * A message that is sent right after a picture or a long text was pasted waits for that, or would go without it, or not
+ * at all. Resolves to false if the text could not be saved: then it is back in the box, and the user has been told.
+ */
+export async function filesArrived(chatId: string | null): Promise<boolean> {
+  const files = [...saves.arriving]
+    .filter(([, meantFor]) => meantFor === chatId)
+    .map(([accepted]) => accepted);
+  const pastes = chatId ? draftOf(chatId).pastes.filter(({ saving }) => saving) : [];
+  const due = [...files, ...pastes.map(({ saving }) => saving)];
   if (due.length > 0) await answerWithin(LONGEST_WAIT_MS, Promise.allSettled(due));
+  return pastes.every(({ path }) => path);
 }
 
 async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {

@@ -17,7 +17,7 @@ export function pasteAsToken(pane: Pane, text: string): void {
   // The token must differ from all in the text, also from one whose paste is gone, as in a recalled message.
   const held = { token: newToken(text, tokensIn(draft.text)), text, name: pasteName(text), path: "" };
   editDraft(pane, { insert: spacedAtCaret(pane, held.token), pastes: [...draft.pastes, held] });
-  void savePaste(held);
+  savePaste(held);
 }
 
 /** The text as a word of its own at the caret. */
@@ -27,13 +27,17 @@ export function spacedAtCaret(pane: Pane, text: string): string {
 }
 
 /** Drafts and undo steps share the paste, so all of them learn of its file. */
-export async function savePaste(held: HeldPaste): Promise<void> {
-  held.saving = true;
+export function savePaste(held: HeldPaste): void {
+  held.saving = writeToFile(held).finally(() => {
+    held.saving = undefined;
+    redraw.composer();
+  });
+}
+
+async function writeToFile(held: HeldPaste): Promise<void> {
   if (held.text.length > SLOW_TO_SEND_CHARS)
     await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
   const saved = await answerOf(window.zpAgent.savePastedText(held.text));
-  held.saving = false;
-  redraw.composer();
   if (saved.ok) {
     held.path = saved.path;
     storePaste(held);

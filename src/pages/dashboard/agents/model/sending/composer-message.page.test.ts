@@ -9,7 +9,7 @@ const compose = (draft: Partial<Draft>, note?: string) =>
 test("nothing is taken from blanks, from a deleted paste, or while a paste is being saved", () => {
   assert.equal(compose({ text: " \n" }), undefined);
   assert.equal(compose({ pastes: [paste({ token: "[Paste 1]", text: "log" })] }), undefined);
-  assert.equal(compose({ text: "look", pastes: [paste({ saving: true })] }), undefined);
+  assert.equal(compose({ text: "look", pastes: [paste({ saving: Promise.resolve() })] }), undefined);
 });
 
 test("the agent reads the files first and the note last; the bubble shows neither", () => {

@@ -9,7 +9,8 @@ export interface HeldPaste {
   name: string;
   /** Where it was saved; empty while it isn't. */
   path: string;
-  saving?: boolean;
+  /** Set while it is being saved. */
+  saving?: Promise<void>;
 }
 
 /** What is in a message box and not sent yet. */
