@@ -53,3 +53,21 @@ test("a skill that is built into another agent says so, and Return sends the wor
   await person.press("Enter");
   await becomes(sent, ["/simplify"]);
 });
+
+test("a folder or a page that ends a sentence is sent as it stands, and not taken for a skill", async () => {
+  for (const [typed, text, message] of [
+    ["It is in /rew", "", ["It is in /rew"]],
+    ["It is on /change", "", ["It is on /change"]],
+    ["Use /vie", "Use /review ", []],
+    ["/rew", "/review ", []],
+    ["/change", "/review ", []],
+  ] as const) {
+    await open();
+    await person.type("/");
+    await until(() => rows().includes("/review"));
+    await person.press("Backspace");
+    await person.type(typed);
+    await person.press("Enter");
+    await becomes(() => [box().value, ...sent()], [text, ...message]);
+  }
+});

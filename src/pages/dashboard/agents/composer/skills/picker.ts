@@ -149,18 +149,21 @@ export class SkillPicker {
       this.#close();
       return;
     }
-    const { query } = word;
+    const { query, start } = word;
     const taste = { recent: recentNames(), cli: this.#cli() };
-    const skills = this.#skills();
+    // In a sentence, "/src" is mostly a folder. So there only names that hold these letters in a row are offered.
+    const isInSentence = /\S/.test(this.#box.value.slice(0, start));
+    const isMeant = ({ name }: Skill) => !isInSentence || name.toLowerCase().includes(query.toLowerCase());
+    const skills = this.#skills().filter(isMeant);
     const ranking = rank(
-      [...offeredCommands(query), ...skills.filter((skill) => usableBy(skill, taste.cli))],
+      [...offeredCommands(query).filter(isMeant), ...skills.filter((skill) => usableBy(skill, taste.cli))],
       query,
       taste,
     );
     this.#rows = ranking.groups.flatMap(({ matches }) => matches.map(({ row }) => row));
     this.#list.replaceChildren(...rowElements(ranking));
 
-    const isLooking = this.#held?.isLoading && skills.length === 0;
+    const isLooking = this.#held?.isLoading && this.#skills().length === 0;
     const withoutRows = () =>
       isLooking
         ? lookingMessage()
