@@ -349,7 +349,7 @@ test("zoom and the window's size reach the page", async () => {
   await eventually(page, "[innerWidth, innerHeight]", [500, 300]);
 });
 
-test("text and pictures go to the clipboard, and what is no picture leaves it alone", async () => {
+test("text and pictures go to the clipboard and come from it, and what is no picture leaves it alone", async () => {
   const page = await openPage();
   const onClipboard = "navigator.clipboard.read().then(([item]) => item.types)";
   await desktop.clipboard.writeText("copied");
@@ -360,6 +360,13 @@ test("text and pictures go to the clipboard, and what is no picture leaves it al
     "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
   assert.equal(await desktop.clipboard.writeImage(Buffer.from(dot, "base64")), true);
   assert.deepEqual(await page.run(onClipboard), ["image/png"]);
+
+  // It comes as the browser's own event, and so before the keys that were pressed after it.
+  await page.run(`window.pasted = [];
+    document.querySelector("textarea").focus();
+    window.addEventListener("paste", ({ isTrusted, clipboardData }) => pasted.push([isTrusted, clipboardData.files.length]))`);
+  await (await personAt(page)).press(process.platform === "darwin" ? "Meta+V" : "Control+V");
+  await eventually(page, "pasted", [[true, 1]]);
 });
 
 test("a part of a picture is cut out before it is made smaller", async () => {

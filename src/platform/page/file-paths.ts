@@ -44,7 +44,8 @@ export function holdFileEvents(target: Window, ask: (batch: number, count: numbe
 
   on("paste", (event) => {
     const carried = event.clipboardData;
-    if (!carried || carried.files.length === 0) return;
+    // A copied picture is no file on disk, and has no path to wait for: an Enter right after it would come first.
+    if (!carried || ![...carried.items].some((item) => item.webkitGetAsEntry())) return;
     const copy = copyOf(carried);
     const where = event.target;
     const held = holds(event, [...carried.files], () => {
