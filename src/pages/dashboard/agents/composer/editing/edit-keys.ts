@@ -12,6 +12,7 @@ import {
 import { messageBox, readComposer } from "../../model/chats/message-box.ts";
 import type { Pane } from "../../model/panes.ts";
 import { deleteTokenAtCaret } from "../files/held-pastes.ts";
+import { showCaret } from "./mirror.ts";
 import { stopHistoryBrowsing } from "./recall.ts";
 import {
   clearWholeComposer,
@@ -46,13 +47,19 @@ export function composerEditKey(pane: Pane, event: KeyboardEvent): boolean {
 
 function onCommandKey(pane: Pane, event: KeyboardEvent): boolean {
   const { key: letter, shift } = strokeHere(event);
-  if (letter === "z" || letter === "y") stepThroughEdits(pane, shift || letter === "y" ? "redo" : "undo");
+  if (letter === "z" || letter === "y") step(pane, shift || letter === "y" ? "redo" : "undo");
   else if (shift) return false;
   else if (letter === "a") selectWholeComposer(pane);
   else if ((letter === "c" || letter === "x") && wholeComposerSelected(pane))
     document.execCommand(letter === "c" ? "copy" : "cut");
   else return false;
   return true;
+}
+
+/** What changes may be out of sight, and would go without being seen. */
+function step(pane: Pane, way: "undo" | "redo"): void {
+  stepThroughEdits(pane, way);
+  showCaret(messageBox(pane));
 }
 
 function onDeleteKey(pane: Pane, event: KeyboardEvent): boolean {
@@ -78,7 +85,7 @@ function onBeforeInput(pane: Pane, event: InputEvent): void {
   if (isComposing) return;
   if (inputType.startsWith("history")) {
     event.preventDefault();
-    stepThroughEdits(pane, inputType === "historyUndo" ? "undo" : "redo");
+    step(pane, inputType === "historyUndo" ? "undo" : "redo");
   } else if (wholeComposerSelected(pane)) beginEdit(pane);
   else if (inputType === "insertText") beginTyping(pane, "type");
   else if (!inputType.startsWith("delete")) beginEdit(pane);

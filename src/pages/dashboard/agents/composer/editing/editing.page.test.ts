@@ -67,6 +67,21 @@ test("what is typed, pasted and attached is undone and redone in order", async (
     }
 });
 
+test("what undo changes in a long draft comes into sight", async () => {
+  await open();
+  box().value = "a requirement\n".repeat(40);
+  for (const place of [0, box().value.length]) {
+    box().setSelectionRange(place, place);
+    await person.type("new");
+  }
+  const halfway = (box().scrollHeight - box().clientHeight) / 2;
+  for (const isAtEnd of [true, false]) {
+    await person.press("Control+z");
+    assert.equal(box().scrollTop > halfway, isAtEnd);
+  }
+  assert.equal(box().scrollTop < 10, true);
+});
+
 test("a copied composer comes back whole under a free number", async () => {
   await open();
   paste(LOG);

@@ -20,3 +20,14 @@ export function rowsOf(box: HTMLTextAreaElement, stretches: [start: number, end:
   mirror.remove();
   return rows;
 }
+
+/** Scrolls the caret into view. The browser does that only for its own edits. */
+export function showCaret(box: HTMLTextAreaElement): void {
+  const caret = h("span", {}, "\u200b");
+  const mirror = mirrorElement(box.value.slice(0, box.selectionEnd), caret);
+  box.before(mirror);
+  const { top, bottom } = caret.getBoundingClientRect();
+  const start = mirror.getBoundingClientRect().top;
+  mirror.remove();
+  box.scrollTop = Math.min(top - start, Math.max(box.scrollTop, bottom - start - box.clientHeight));
+}
