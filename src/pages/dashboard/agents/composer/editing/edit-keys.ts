@@ -67,9 +67,16 @@ function onDeleteKey(pane: Pane, event: KeyboardEvent): boolean {
     clearWholeComposer(pane);
     return true;
   }
-  const { selectionStart, selectionEnd } = messageBox(pane);
-  if (hasCommandKey(event) || selectionStart !== selectionEnd) return false;
-  if (deleteTokenAtCaret(pane, event.key === "Delete" ? selectionStart : selectionStart - 1)) return true;
+  const { value, selectionStart, selectionEnd } = messageBox(pane);
+  // On a Mac, Command makes these keys take the whole line.
+  if (event.metaKey || selectionStart !== selectionEnd) return false;
+  const isForWord = hasCommandKey(event);
+  const direction = event.key === "Delete" ? 1 : -1;
+  let letter = direction > 0 ? selectionStart : selectionStart - 1;
+  // These keys pass over blanks. If they took only a word of a token, the paste would be gone, and nearly look as before.
+  while (isForWord && value[letter] === " ") letter += direction;
+  if (deleteTokenAtCaret(pane, letter)) return true;
+  if (isForWord) return false;
 
   const { attachments } = readComposer(pane);
   // A key that is held down stops at the start of the box.

@@ -67,6 +67,25 @@ test("what is typed, pasted and attached is undone and redone in order", async (
     }
 });
 
+test("a key that deletes a word takes all of a paste's token", async () => {
+  for (const keys of [
+    ["Control+Backspace", "Control+Backspace"],
+    ["Home", "Control+Delete", "Control+Delete"],
+  ]) {
+    await open();
+    await person.type("see ");
+    paste(LOG);
+    await person.type("please");
+    for (const key of keys) await person.press(key);
+    assert.deepEqual([held().includes("Pasted"), held().includes("/agent-pastes/")], [false, false]);
+    await person.press("Control+z");
+    assert.equal(held().includes(`${token(1)} `), true);
+  }
+  // At the start of a line it only takes the line break.
+  for (const key of ["Control+End", "Shift+Enter", "Control+Backspace"]) await person.press(key);
+  assert.equal(held().includes(token(1)), true);
+});
+
 test("what undo changes in a long draft comes into sight", async () => {
   await open();
   box().value = "a requirement\n".repeat(40);
