@@ -91,6 +91,7 @@ test("what writes text is no shortcut, and an unfinished word keeps its keys", (
       { isComposing: true },
     ],
     ["linux", { key: "Process", code: "KeyU", keyCode: 229, ctrlKey: true }, { key: "u", isComposing: true }],
+    ["linux", { key: undefined }, { key: "", isComposing: false }],
   ];
   for (const [os, event, expected] of cases) {
     const stroke = strokeOf({ ...NONE, key: "", ...event }, os);

@@ -53,7 +53,8 @@ const OTHER_SCRIPT = /^(?!\p{Script=Latin}|\p{Script=Common})\p{L}/u;
 const INPUT_METHOD_KEY = 229;
 
 export function strokeOf(event: KeyEvent, os: string): Stroke {
-  const { key, shiftKey, isComposing = false, keyCode } = event;
+  // When somebody picks one of a field's suggestions, the browser tells of a key that has no name.
+  const { key = "", shiftKey, isComposing = false, keyCode } = event;
   const none = { ctrlKey: false, metaKey: false, altKey: false };
   const { ctrlKey, metaKey, altKey } = writesThirdSign(event, os) ? none : event;
   const isShortcut = ctrlKey || metaKey || (altKey && os !== "darwin");
