@@ -67,6 +67,8 @@ const SWITCHES = [
   // Sharing the screen is no permission: the browser would open a chooser that nobody sees.
   "--use-fake-ui-for-media-stream=deny",
   "--disable-auto-reload",
+  // A dev server that speaks HTTPS has mostly made its certificate itself. This holds for this computer only.
+  "--allow-insecure-localhost",
   // A person is at the keyboard, and sign-in pages turn away a browser that says otherwise.
   "--disable-blink-features=AutomationControlled",
 ];

@@ -299,14 +299,18 @@ test("a refused redirect, a download and a stopped load leave the page as it is;
   assert.equal(view.state().url, site.url("/broken"));
 });
 
-test("a page whose certificate can't be trusted isn't opened, and that is the reason", {
+test("a certificate that can't be trusted is the reason why a page isn't opened, unless it is this computer's", {
   skip: lacks("openssl"),
 }, async (t) => {
   const server = createServer(selfSigned(folder), (_, response) => response.end("secret"));
   await once(server.listen(0, "127.0.0.1"), "listening");
   t.after(() => server.close().closeAllConnections());
   const { view, events } = await visit("/a");
-  view.load(`https://localhost:${(server.address() as AddressInfo).port}/`);
+  const { port } = server.address() as AddressInfo;
+  for (const host of ["localhost", "127.0.0.1"])
+    assert.equal(await view.load(`https://${host}:${port}/`), "");
+  // It leads to the same server, but the browser doesn't know it as a name of this computer.
+  view.load(`https://0.0.0.0:${port}/`);
   await until(() => events.length > 0);
   assert.deepEqual(events, ["failed ERR_CERT_AUTHORITY_INVALID"]);
 });
