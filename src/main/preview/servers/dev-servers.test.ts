@@ -227,6 +227,21 @@ test("a server that can't start or dies says why", async (t) => {
     new RegExp(`ready \\(exit code 1\\)\\. Port ${port} is already in use\\.`),
   );
 
+  const url = `http://localhost:${port}/`;
+  const already = ` Another one is running already. Enter its address above: ${url}`;
+  for (const [name, line, why] of [
+    ["vite", `Found another Vite dev process for this project at ${url} (PID 7).`, already],
+    ["next", `Another next dev server is already running.\\n- Local: ${url}`, already],
+    ["proxy", `Proxy created: /api -> ${url}`, ""],
+  ]) {
+    changes.length = 0;
+    await servers.start(project(name!, `console.error("${line}"); process.exit(1)`), "launch:web");
+    assert.equal(
+      (await reaches("error")).error,
+      `The server stopped before it was ready (exit code 1).${why}`,
+    );
+  }
+
   // A server that has gone on with another port, and fails later, doesn't fail because the first was taken.
   changes.length = 0;
   const free = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);

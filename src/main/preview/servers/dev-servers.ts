@@ -208,8 +208,9 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
       const found = wasStarting && server.output?.takenPort(commandOf(entry));
       if (found && entry.source === "package" && !server.takenPort) return startElsewhere(server, found);
       const port = found && (server.takenPort ?? found);
-      const why = port ? ` ${takenBy(port, holderOf(port, server))}` : "";
-      finish(server, "error", `The server stopped${when} (${how}).${why}`);
+      const running = wasStarting && !port ? await runningAlready(server.output) : "";
+      const why = port ? takenBy(port, holderOf(port, server)) : running;
+      finish(server, "error", `The server stopped${when} (${how}). ${why}`.trim());
     });
     cancelFolderWatch ??= clock.every(FOLDER_CHECK_MS, checkFolders);
     onChange({ ...state });
@@ -360,6 +361,17 @@ function takenBy(port: number, holder: Server | undefined): string {
   return holder
     ? `Port ${port} is already in use by ${nameOf(holder)}. Stop that server, then try again.`
     : `Port ${port} is already in use. Stop the program that has it, then try again.`;
+}
+
+/**
+ * Many servers run only once in a folder, and an agent may have started the first. The second one ends, and names the
+ * address of that. Others name an API's.
+ */
+async function runningAlready(output: ServerOutput | undefined): Promise<string> {
+  const isSecond = /\banother .{0,30}(?:server|process)\b/i.test(output?.tail() ?? "");
+  const other = isSecond && output?.address();
+  const answers = other && (await portAnswers(other.port));
+  return answers ? `Another one is running already. Enter its address above: ${other.url}` : "";
 }
 
 /** The server's name with its folder, to tell it from those of other folders. */
