@@ -128,6 +128,8 @@ export function createPageInput(session: Session, { os, keepsDrags }: { os: Os; 
       const drag = { x, y, modifiers: bitsOf(held), data: { items: [], files, dragOperationsMask: 1 } };
       for (const type of ["dragEnter", "dragOver"]) {
         send("Input.dispatchDragEvent", { type, ...drag });
+        // A busy page hears of it late.
+        await lastSent;
         await sleep(DROP_ZONE_MS);
       }
       send("Input.dispatchDragEvent", { type: "drop", ...drag });

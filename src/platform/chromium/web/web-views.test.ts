@@ -79,7 +79,8 @@ before(async () => {
       <p class="row" ondragover="event.preventDefault(); say('over')" ondrop="say(event.dataTransfer.getData('text'))">drop</p>
       <script>document.querySelector("iframe").src = location.origin.replace("localhost", "127.0.0.1") + "/select"</script>`,
     "/suggests": `<input class="row" list="towns" onchange="say(this.value)">
-      <p class="row" ondragenter="setTimeout(() => (this.ondragover = (event) => event.preventDefault()), 50)"
+      <p class="row" ondragenter="for (const end = Date.now() + 200; Date.now() < end; );
+          setTimeout(() => (this.ondragover = (event) => event.preventDefault()), 50)"
         ondrop="event.preventDefault(); event.dataTransfer.files[0].text().then(say)">drop</p>
       <datalist id="towns"><option>London<option>Lisbon<option disabled>Bern<option value="Oslo">Norway</datalist>`,
     "/zoom": `${SELECT}<p class="row" onwheel="event.preventDefault(); say('its own')">
