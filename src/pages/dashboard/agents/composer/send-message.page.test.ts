@@ -5,8 +5,9 @@ import { assert, frame, person, test, until } from "../../../../../test/pages/ha
 import type { ApprovalMessage, ApprovalRow } from "../../../../common/contract/records/chat-message.ts";
 import type { ModelCatalog } from "../../../../common/contract/records/clis.ts";
 import { justBeforePress, timeToSee } from "../../../design/page.fixture.ts";
-import { draftOf, unmadeChatIn } from "../model/chats/message-box.ts";
+import { draftOf, readComposer, unmadeChatIn } from "../model/chats/message-box.ts";
 import { openChat } from "../model/chats/open-chat.ts";
+import { focusedPane } from "../model/panes.ts";
 import { sendQuickReply } from "../model/sending/quick-reply.ts";
 import { reloadModelCatalog } from "../model/settings/model-catalog.ts";
 import { catalog } from "../model/settings/model-choices.ts";
@@ -28,6 +29,7 @@ import {
   sent,
   startTurn,
 } from "./composer.fixture.ts";
+import { acceptFiles } from "./files/attaching.ts";
 
 test("Enter sends the words with the chat's settings, and the turn shows as working before any answer", async () => {
   await openComposer({ effort: "max", fast: true, mode: "planner" });
@@ -380,6 +382,22 @@ test("when the reason doesn't reach the agent, the words follow as a message", a
   take();
   await becomes(queue, ["keep it: Waits until the agent finishes"]);
   assert.deepEqual([bridge.calls("chatApproval").length, box().value], [1, "then"]);
+});
+
+test("a picture that is pasted with the reason goes with it, and not with the next message", async () => {
+  await openComposer();
+  (await startTurn()).save(request({}));
+  Object.assign(window.zpAgent, { filePath: () => "" });
+  bridge.answer("saveDroppedFile", () => ({ ok: true, path: "/drops/shot.png" }));
+  const release = bridge.hold("saveDroppedFile");
+  await person.type("like this");
+  void acceptFiles(focusedPane(), [new File(["x"], "shot.png")], "paste");
+  await person.press("Enter");
+  await until(() => bridge.calls("chatApproval").length === 1);
+  await frame();
+  release();
+  await becomes(queue, ["like this: Waits until the agent finishes"]);
+  assert.deepEqual(readComposer(focusedPane()), { text: "", attachments: [], pastes: [] });
 });
 
 test("where a no ends the turn, the words go next, and then what has waited", async () => {

@@ -16,6 +16,7 @@ import { state } from "../model/state.ts";
 import { agentStopsItself } from "../model/work/chat-work.ts";
 import { streamingFor } from "../model/work/send-state.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
+import { filesAreDue } from "./files/attaching.ts";
 import { openModelList } from "./models/open-model-menu.ts";
 import { enterAhead, sendMessage, sends } from "./send-message.ts";
 import { typedAfter } from "./take-composer.ts";
@@ -83,8 +84,8 @@ async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], word
 
   const { text, attachments, pastes } = draftOf(chat.id);
   if (taken.includes(false) || !text.startsWith(words)) return;
-  const saidItAll =
-    requests.every(({ reasonReaches }) => reasonReaches) && !attachments.length && !pastes.length;
+  const hasFiles = attachments.length > 0 || pastes.length > 0 || filesAreDue(chat.id);
+  const saidItAll = requests.every(({ reasonReaches }) => reasonReaches) && !hasFiles;
   if (saidItAll) {
     replaceDraft(chat.id, { text: typedAfter(words, text), attachments, pastes });
     forgetEdits(chat.id);

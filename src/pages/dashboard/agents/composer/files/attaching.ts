@@ -52,6 +52,11 @@ export function acceptFiles(pane: Pane, files: File[], how: "paste" | "drop"): P
   return accepted;
 }
 
+/** Whether a picture or a file that was pasted or dropped is still being saved. */
+export function filesAreDue(chatId: string): boolean {
+  return [...saves.arriving.values()].includes(chatId);
+}
+
 /**
  * A message that is sent right after a picture or a long text was pasted waits for that, or would go without it, or not
  * at all. Resolves to false if the text could not be saved: then it is back in the box, and the user has been told.
