@@ -174,7 +174,7 @@ test("when the first chat can't be made, the words stay in the box and can be se
   await becomes(sent, ["first\nsecond\nhalf"]);
 });
 
-test("a send that waits for the model list sends nothing once another chat is on screen", async () => {
+test("a message that waits for the model list goes from its own chat once another one is on screen", async () => {
   await openComposer();
   bridge.answer("listSavedModels", () => ({ ok: false, error: "No saved model list yet" }));
   const letThrough = bridge.hold("listModels");
@@ -186,8 +186,11 @@ test("a send that waits for the model list sends nothing once another chat is on
 
   letThrough();
   await reading;
-  await frame();
-  assert.deepEqual([sent(), box().value, draftOf("a").text], [[], "half a thought", "for a"]);
+  await becomes(sent, ["for a"]);
+  assert.deepEqual(
+    [bridge.calls("chatSend")[0]![0].chatId, box().value, draftOf("a").text],
+    ["a", "half a thought", ""],
+  );
 });
 
 test("without an installed agent nothing is sent or made", async () => {
@@ -392,12 +395,16 @@ test("a picture that is pasted with the reason goes with it, and not with the ne
   const release = bridge.hold("saveDroppedFile");
   await person.type("like this");
   void acceptFiles(focusedPane(), [new File(["x"], "shot.png")], "paste");
-  await person.press("Enter");
+  for (const key of ["Home", "Enter"]) await person.press(key);
   await until(() => bridge.calls("chatApproval").length === 1);
-  await frame();
+  await person.type("then");
+  // It waits for its picture there, while the user looks at another chat.
+  await openChat("b");
   release();
+  await frame();
+  await openChat("a");
   await becomes(queue, ["like this: Waits until the agent finishes"]);
-  assert.deepEqual(readComposer(focusedPane()), { text: "", attachments: [], pastes: [] });
+  assert.deepEqual(readComposer(focusedPane()), { text: "then", attachments: [], pastes: [] });
 });
 
 test("where a no ends the turn, the words go next, and then what has waited", async () => {

@@ -9,7 +9,7 @@ import { refuseWithoutAgent } from "../model/actions/start-chat.ts";
 import { typeAheadOf, typingAhead } from "../model/actions/typing-ahead.ts";
 import { editDraft } from "../model/chats/draft-edits.ts";
 import { spaceOfChat } from "../model/chats/listed-chats.ts";
-import { draftIdOf, messageBox, readComposer } from "../model/chats/message-box.ts";
+import { draftIdOf, readComposer } from "../model/chats/message-box.ts";
 import { activeSpace, chatRecordOf } from "../model/chats/selection.ts";
 import { ownState } from "../model/own-state.ts";
 import { focusedPane } from "../model/panes.ts";
@@ -25,27 +25,16 @@ export const sends = ownState(() => ({
   preparing: new Map<string, string[]>(),
 }));
 
-/**
- * Resolves once the message is queued or refused, or its chat's turns are over. If Enter was pressed a while ago, what
- * was typed after `pressedOn` stays a draft.
- */
-export async function sendMessage(pressedOn?: string): Promise<void> {
+/** Resolves once the message is queued or refused, or its chat's turns are over. */
+export async function sendMessage(): Promise<void> {
   const space = activeSpace();
   const chatId = state.activeChatId;
   if (!space || composerIsEmpty(focusedPane())) return;
   const { text } = readComposer(focusedPane());
-  // While the message waits, what is typed next comes after it, wherever in it Enter was pressed.
-  messageBox(focusedPane()).setSelectionRange(text.length, text.length);
   const waiting = sends.preparing.get(chatId ?? "");
   if (waiting) addEnter(waiting, text);
-  else if (chatId) {
-    const { leftForNew } = typingAhead;
-    leftForNew.delete(chatId);
-    // If the user has gone to another chat meanwhile, nothing is sent, since they would not see it. The words
-    // stay in this one's box.
-    const isStillMeant = () => chatId === state.activeChatId || leftForNew.has(chatId);
-    await sendDraft(chatId, [pressedOn ?? text], isStillMeant);
-  } else {
+  else if (chatId) await sendDraft(chatId, [text]);
+  else {
     void typeAheadOf((isElsewhere) => makeFirstChat(space, isElsewhere));
     enterAhead();
   }
@@ -71,12 +60,16 @@ function addEnter(enters: string[], words: string): void {
   if (last !== undefined && words.startsWith(last) && /\S/.test(words.slice(last.length))) enters.push(words);
 }
 
-async function sendDraft(chatId: string, enters: string[], isStillMeant = () => true): Promise<void> {
+/**
+ * Sends what the chat's box held at each Enter, also if the user has gone to another chat by then. What was typed after
+ * that stays a draft.
+ */
+export async function sendDraft(chatId: string, enters: string[]): Promise<void> {
   const { preparing } = sends;
   preparing.set(chatId, enters);
   const isReady = await readyToSend(chatId).finally(() => preparing.delete(chatId));
   const [space, chat] = [spaceOfChat(chatId), chatRecordOf(chatId)];
-  if (!isReady || !space || !chat || !isStillMeant()) return;
+  if (!isReady || !space || !chat) return;
   if (refuseWithoutAgent()) return keepApart(chatId, enters);
 
   const sending: Promise<void>[] = [];

@@ -5,7 +5,7 @@ import { getTheme, THEMES } from "../../../../common/rules/looks/agent-appearanc
 import { switches } from "../../../shared/switches.ts";
 import { typingAhead } from "../model/actions/typing-ahead.ts";
 import { editDraft, forgetEdits } from "../model/chats/draft-edits.ts";
-import { draftOf, drafts, readComposer, replaceDraft } from "../model/chats/message-box.ts";
+import { draftOf, drafts, messageBox, readComposer, replaceDraft } from "../model/chats/message-box.ts";
 import { chatBodyOf } from "../model/chats/selection.ts";
 import { flashNote } from "../model/notes.ts";
 import { focusedPane } from "../model/panes.ts";
@@ -18,7 +18,7 @@ import { streamingFor } from "../model/work/send-state.ts";
 import { answerApproval, waitingApprovals } from "../turns/approval/approval-answer.ts";
 import { filesAreDue } from "./files/attaching.ts";
 import { openModelList } from "./models/open-model-menu.ts";
-import { enterAhead, sendMessage, sends } from "./send-message.ts";
+import { enterAhead, sendDraft, sendMessage, sends } from "./send-message.ts";
 import { typedAfter } from "./take-composer.ts";
 
 const MODEL_COMMAND = /^\/models?$/i;
@@ -41,7 +41,11 @@ export function submitComposer(): void {
   if (command) {
     editDraft(focusedPane(), { insert: "", range: [0, draft.text.length] });
     command();
-  } else if (chat && text && requests.length) void denyWithWords(chat, requests, draft.text);
+    return;
+  }
+  // While the words wait, what is typed next comes after them, wherever in them Enter was pressed.
+  messageBox(focusedPane()).setSelectionRange(draft.text.length, draft.text.length);
+  if (chat && text && requests.length) void denyWithWords(chat, requests, draft.text);
   else void sendMessage();
 }
 
@@ -89,9 +93,9 @@ async function denyWithWords(chat: { id: string }, requests: ApprovalRow[], word
   if (saidItAll) {
     replaceDraft(chat.id, { text: typedAfter(words, text), attachments, pastes });
     forgetEdits(chat.id);
-  } else if (state.activeChatId === chat.id) {
+  } else {
     if (requests.some(({ denyEnds }) => denyEnds)) agentStopsItself(chat.id, "paused");
-    await sendMessage(words);
+    await sendDraft(chat.id, [words]);
   }
 }
 

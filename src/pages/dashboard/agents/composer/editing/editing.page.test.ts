@@ -1,11 +1,12 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { bridge } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
-import { readComposer } from "../../model/chats/message-box.ts";
+import { draftOf, readComposer } from "../../model/chats/message-box.ts";
 import { openChat } from "../../model/chats/open-chat.ts";
 import { rememberPrompt } from "../../model/chats/prompt-history.ts";
 import { openInSplit } from "../../model/chats/split.ts";
 import { paneForChat } from "../../model/panes.ts";
+import { state } from "../../model/state.ts";
 import {
   becomes,
   box,
@@ -230,6 +231,22 @@ test("a message that is sent before its pasted picture or log is saved waits for
     release();
     await becomes(sent, [message]);
     assert.equal(held(), "");
+  }
+});
+
+test("a message that waits for its picture goes though the user has turned to another agent", async () => {
+  for (const turn of [() => openInSplit("b"), () => openChat("b"), () => person.press("Control+T")]) {
+    await open();
+    const release = bridge.hold("saveDroppedFile");
+    await person.type("what is this?");
+    paste(new File(["x"], "shot.png"));
+    await person.press("Enter");
+    await turn();
+    await until(() => state.activeChatId !== "a");
+    await person.type("and you");
+    release();
+    await becomes(sent, ["/drops/shot.png\n\nwhat is this?"]);
+    assert.deepEqual([draftOf("a").attachments, box().value], [[], "and you"]);
   }
 });
 

@@ -4,7 +4,7 @@ import { pathBase } from "../../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { typingAhead } from "../../model/actions/typing-ahead.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
-import { draftOf, messageBox, readComposer } from "../../model/chats/message-box.ts";
+import { draftOf, messageBox, readComposer, setDraft } from "../../model/chats/message-box.ts";
 import { answerWithin } from "../../model/late-answers.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
@@ -17,6 +17,8 @@ const LONGEST_WAIT_MS = 15_000;
 const saves = ownState(() => ({
   /** The files being saved, with the chat that they are meant for. */
   arriving: new Map<Promise<boolean>, string | null>(),
+  /** The chats in which Enter was pressed meanwhile. */
+  awaited: new Set<string | null>(),
 }));
 
 /** Notes which chat the pane shows. The returned function tells whether it still does. */
@@ -67,12 +69,15 @@ export async function filesArrived(chatId: string | null): Promise<boolean> {
     .map(([accepted]) => accepted);
   const pastes = chatId ? draftOf(chatId).pastes.filter(({ saving }) => saving) : [];
   const due = [...files, ...pastes.map(({ saving }) => saving)];
+  saves.awaited.add(chatId);
   if (due.length > 0) await answerWithin(LONGEST_WAIT_MS, Promise.allSettled(due));
+  saves.awaited.delete(chatId);
   return pastes.every(({ path }) => path);
 }
 
 async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {
   const isSameChat = sameChatIn(pane);
+  const { chatId } = pane;
   const { chat: askedBefore } = typingAhead;
   const attached: Attachment[] = [];
   for (const file of files) {
@@ -81,13 +86,17 @@ async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): P
   }
   if (attached.length === 0) return false;
 
+  if (typingAhead.chat !== askedBefore) typingAhead.keepFiles(attached);
   if (isSameChat()) {
-    if (typingAhead.chat !== askedBefore) typingAhead.keepFiles(attached);
     addAttachments(pane, attached);
     // A note of success would take the place of the one that says what was left out.
     const count = attached.length;
     if (count === files.length)
       flashNote(count === 1 ? "Added to the prompt." : `Added ${count} files to the prompt.`);
+  } else if (chatId && saves.awaited.has(chatId)) {
+    // The message goes though the user has left its chat, and needs them.
+    const draft = draftOf(chatId);
+    setDraft(chatId, { ...draft, attachments: [...draft.attachments, ...attached] });
   } else flashNote(`The chat changed before the ${how} finished, so nothing was added.`);
   return true;
 }

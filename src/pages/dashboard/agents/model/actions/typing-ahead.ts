@@ -42,8 +42,6 @@ export const typingAhead = ownState(() => ({
    * Whether the chat that is being made now was left in this way. What is in the box is then for a later one.
    */
   isLeft: (): boolean => false,
-  /** The chats that the user has left for a new one since the last Enter in them. */
-  leftForNew: new Set<string>(),
   /** Puts the caret behind `words`. */
   returnCaret: (): void => {},
   /**
@@ -64,7 +62,6 @@ export async function typeAheadOf(
   // A project's first chat needs no watching, since it gets all that is in the box.
   const isFirst = !state.activeChatId && (!state.activeSpaceId || state.activeSpaceId === inSpaceId);
   const from = isFirst ? null : fromDraft;
-  if (from) typingAhead.leftForNew.add(from);
   const earlier = typingAhead.chat;
   if (earlier) typingAhead.leave();
   const typing = watchTyping(fromDraft);
