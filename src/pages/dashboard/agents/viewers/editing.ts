@@ -3,6 +3,7 @@ import type { Answer } from "../../../../common/contract/answers.ts";
 import type { PreviewEdit, PreviewSaveAnswer } from "../../../../common/contract/records/preview.ts";
 import { dialog } from "../../../design/dialog.ts";
 import { h, setText } from "../../../design/elements.ts";
+import { changedLate } from "../../../design/late-change.ts";
 import { command } from "../../../shared/key-presses.ts";
 import { answerOf } from "../../../shared/main-answers.ts";
 import { here } from "../../../shared/platform-words.ts";
@@ -95,8 +96,13 @@ export function startEditing(open: OpenFile, build: (changed: () => void) => Edi
       return end();
     }
     const hasChanged = "code" in answer && answer.code === "changed";
-    force ||= hasChanged;
-    if (force) setText(saveButton, "Save anyway");
+    if (hasChanged && !force) {
+      force = true;
+      setText(saveButton, "Save anyway");
+      delete saveButton.dataset.tip;
+      // The second half of a double click was meant for "Save".
+      changedLate(saveButton);
+    }
     say(hasChanged ? CHANGED_ON_DISK : answer.error || "This could not be saved. Try again.", "error");
     focused.focus({ preventScroll: true });
   }

@@ -4,13 +4,24 @@ import { tool } from "../../../../../test/pages/agents/records.ts";
 import { bridge, setTheme, toastText } from "../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import type { SlidesPdfAnswer } from "../../../../common/contract/records/preview.ts";
+import { justBeforePress } from "../../../design/page.fixture.ts";
 import { cursorFreeAfterAnswer } from "../model/chats/message-box.ts";
 import { previewColumn } from "../model/preview/column.ts";
 import type { TabEditor } from "../model/preview/tabs.ts";
 import { state } from "../model/state.ts";
 import { announce } from "../model/view-events.ts";
 import { find, texts } from "../outputs/outputs.fixture.ts";
-import { click, isSeen, openShop, part, press, SHOP, settled, strip } from "../preview/column.fixture.ts";
+import {
+  click,
+  control,
+  isSeen,
+  openShop,
+  part,
+  press,
+  SHOP,
+  settled,
+  strip,
+} from "../preview/column.fixture.ts";
 import { openFile } from "./viewers.fixture.ts";
 
 function isInSight(node: Element): boolean {
@@ -52,9 +63,16 @@ test("a Markdown edit never replaces a newer file unasked, and a file that is no
   await until(() => find(".agent-editor article").textContent.includes("Mine"));
   await press("Escape");
   await click("Keep editing");
-  await click("Save");
   const isRefused = () => find(".agent-editor-status").textContent.startsWith("This file changed on disk");
+  const { x, y, width, height } = control("Save").getBoundingClientRect();
+  await justBeforePress(async () => {
+    await click("Save");
+    await until(isRefused);
+  });
+  // The second half of a double click.
+  await person.click({ x: x + width / 2, y: y + height / 2 });
   assert.ok(isRefused());
+  assert.equal(control("Save anyway").dataset.tip, undefined);
   // Many people press this key every few words, or hold it a little too long.
   await press("Control+S");
   await until(isRefused);
