@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import {
+import fs, {
   cpSync,
   existsSync,
   readdirSync,
@@ -11,8 +11,10 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
+import { turnedClock } from "../../../test/clock.ts";
 import { lacksBirthTimes } from "../../../test/folders.ts";
 import { git, made, repository } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
@@ -273,6 +275,32 @@ test("variables and schedules follow a folder that was renamed outside the app, 
     ["80"],
   );
   assert.deepEqual(moves, [{ source: repoPath, destination: renamed }]);
+});
+
+test("a renamed project is followed at once, also while the disk of another one gives no answer", async (t) => {
+  const clock = turnedClock();
+  const app = changesFor(t, { clock });
+  const { repoPath } = app;
+  const [away, renamed] = [made(app.folder, "away"), join(app.folder, "renamed")];
+  const moves: unknown[] = [];
+  app.user.moved = (move) => moves.push(move);
+  const listed = app.projectsListed([away, repoPath]);
+  await clock.turn(0);
+  await listed;
+  renameSync(repoPath, renamed);
+
+  t.mock.method(fs.promises, "stat", () => new Promise(() => {}));
+  const blocking = t.mock.method(fs, "statSync").mock;
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.reset();
+    syncBuiltinESMExports();
+  });
+  const listedAgain = app.projectsListed([away, renamed]);
+  if (!lacksBirthTimes()) await until(() => moves.length > 0);
+  await clock.turn(3000);
+  await listedAgain;
+  assert.ok(!blocking.calls.some(({ arguments: [path] }) => path === away));
 });
 
 test("a folder that was moved during an answer is no project again before that has ended", async (t) => {

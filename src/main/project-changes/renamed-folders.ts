@@ -5,6 +5,7 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { openStoreFile } from "../base/files/store-file.ts";
+import { folderAnswers } from "../projects/index.ts";
 import { type ChangeParts, tellFolderUsers } from "./change-parts.ts";
 
 export function createRenamedFolders(parts: ChangeParts) {
@@ -20,19 +21,29 @@ export function createRenamedFolders(parts: ChangeParts) {
   /** Where the folder was when a project had it. Empty for one that no project had, or that is there still. */
   function formerPath(folder: string): string {
     const identity = identityOf(folder);
-    const [path = ""] =
-      [...readKnown()].find(([path, other]) => other === identity && !existsSync(path)) ?? [];
-    return path;
+    const isFormer = ([path, other]: [string, unknown]) => other === identity && !existsSync(path);
+    return (identity && [...readKnown()].find(isFormer)?.[0]) || "";
   }
 
   /** Called with the folders of all projects in the list. */
   async function projectsListed(folders: readonly string[]): Promise<void> {
     const known = readKnown();
+    const listedBefore = folders.filter((folder) => known.has(folder));
+    // A folder that is new in the list may be a renamed project's, whose chats are opened right after this.
+    await follow(folders.filter((folder) => !known.has(folder)));
+    // The others may be on a network disk that is out of reach, and a look there would hold up the whole app.
+    const followIfThere = async (folder: string) =>
+      (await folderAnswers(host.clock, folder)) && follow([folder]);
+    await Promise.all(listedBefore.map(followIfThere));
+  }
+
+  async function follow(folders: readonly string[]): Promise<void> {
+    const known = readKnown();
     const moves: { source: string; destination: string }[] = [];
     let isNew = false;
     for (const folder of folders) {
-      const identity = identityOf(folder);
-      if (!identity || known.get(folder) === identity) continue;
+      const identity = identityOf(folder) || (known.get(folder) ?? "");
+      if (known.get(folder) === identity) continue;
       const source = formerPath(folder);
       if (source) {
         known.delete(source);
