@@ -17,6 +17,7 @@ import { zpAgent } from "../../common/contract/agents.ts";
 import type { ChatRecord } from "../../common/contract/records/chat.ts";
 import { senderFrom } from "../base/page-calls.fixture.ts";
 import { createPageRegistry } from "../base/page-registry.ts";
+import { realFolder } from "../projects/index.ts";
 import {
   agentsFor,
   given,
@@ -270,6 +271,7 @@ test("a project on a disk that gives no answer is away, and holds nothing up", a
   const clock = turnedClock();
   const { zp, repoPath } = agentsFor(t, { clock });
   const looks = t.mock.method(fs.promises, "stat", () => new Promise(() => {})).mock;
+  const otherLooks = t.mock.method(fs.promises, "realpath").mock;
   const blocking = t.mock.method(fs, "statSync").mock;
   syncBuiltinESMExports();
   t.after(() => {
@@ -284,8 +286,10 @@ test("a project on a disk that gives no answer is away, and holds nothing up", a
       { ok: true, lost: [], isInGit: false },
     ]);
   }
-  const blocked = blocking.calls.filter(({ arguments: [path] }) => path === repoPath);
-  assert.deepEqual([looks.callCount(), blocked.length], [1, 0]);
+  // Each look that hangs takes one of Node's four threads for files.
+  void realFolder(repoPath);
+  assert.deepEqual([looks.callCount(), otherLooks.callCount()], [1, 0]);
+  assert.ok(!blocking.calls.some(({ arguments: [path] }) => path === repoPath));
 });
 
 test("a fault while chats are listed or one is opened is answered with its message", async () => {

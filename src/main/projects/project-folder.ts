@@ -52,6 +52,8 @@ export function rewriteRootPath(path: string, oldRoot: string, newRoot: string):
 
 /** The folder's real path, or empty when there is no folder. */
 export async function realFolder(path: string): Promise<string> {
+  // Only its end counts, not what it says: it may have begun before the folder was made.
+  await lookAt(path);
   const real = await realpath(path).catch(() => "");
   return isFolder(real) ? real : "";
 }
@@ -64,10 +66,10 @@ export function isFolder(path: string): boolean {
 const looks = new Map<string, Promise<boolean>>();
 
 /**
- * The same as `isFolder`, for what is asked of every project. On a network disk out of reach, each look takes
- * long or never ends, and one that blocks would hold up the whole app.
+ * On a network disk out of reach, a look may never end, and Node has only four threads for all files. So
+ * whoever asks meanwhile shares it.
  */
-export async function folderAnswers(clock: Clock, folder: string): Promise<boolean> {
+function lookAt(folder: string): Promise<boolean> {
   const look =
     looks.get(folder) ??
     stat(folder)
@@ -75,6 +77,15 @@ export async function folderAnswers(clock: Clock, folder: string): Promise<boole
       .catch(() => false)
       .finally(() => looks.delete(folder));
   looks.set(folder, look);
+  return look;
+}
+
+/**
+ * The same as `isFolder`, for what is asked of every project. On a network disk out of reach, each look takes
+ * long or never ends, and one that blocks would hold up the whole app.
+ */
+export async function folderAnswers(clock: Clock, folder: string): Promise<boolean> {
+  const look = lookAt(folder);
   const answer = () => within(clock, LOOK_LIMIT_MS, look, null);
   // If the app itself has stood still, the limit passes before the disk's answer is taken. So it has a second one.
   return (await answer()) ?? (await answer()) ?? false;

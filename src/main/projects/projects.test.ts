@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import {
+import fs, {
   chmodSync,
   existsSync,
   readdirSync,
@@ -9,6 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
 import { scratchFolder } from "../../../test/folders.ts";
@@ -19,7 +20,7 @@ import { createAgentShell } from "../clis/launch/index.ts";
 import { agentsFor, given, openAgents } from "../turns/agents.fixture.ts";
 import { ensureDefaultProject, isDefaultProjectPath } from "./default-project.ts";
 import { createGit } from "./git.ts";
-import { checkProjectFolder } from "./project-folder.ts";
+import { checkProjectFolder, realFolder } from "./project-folder.ts";
 import { isTooBroad } from "./project-git-init.ts";
 import { migrateStateFolder, stateFolder } from "./state-folder.ts";
 import { branchNameFrom } from "./worktrees/branch-names.ts";
@@ -97,6 +98,20 @@ test("a folder is inside a project by its real path", async (t) => {
     if (answer.ok) assert.equal(answer.path, folder);
   }
   assert.equal((await checkProjectFolder(project, project, { allowProject: true })).ok, true);
+});
+
+test("a folder that was made while somebody looked for it is there", async (t) => {
+  const folder = join(scratchFolder(t), "app");
+  t.mock.method(fs.promises, "stat", async () => {
+    made(folder);
+    throw new Error("The look came before the folder.");
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.reset();
+    syncBuiltinESMExports();
+  });
+  assert.equal(await realFolder(folder), folder);
 });
 
 test("no repository is started around a user's own files", () => {

@@ -2,10 +2,10 @@
  * The projects whose turns the usage sync counts. Only the window knows the user's list, and the sync also runs without
  * one. A project that was removed stays here, because its turns did happen.
  */
-import { realpath } from "node:fs/promises";
 import { fieldsOf } from "../../common/rules/loose-json.ts";
 import { readJsonFile, refusalIn, setAside, writeWhole } from "../base/files/whole-file.ts";
 import type { ReportError } from "../base/reporting.ts";
+import { realFolder } from "../projects/index.ts";
 import { cleanRepoPaths } from "./summary/usage-rows.ts";
 
 const MAX_PROJECTS = 500;
@@ -62,6 +62,8 @@ export function createUsageProjects(file: string, report: ReportError) {
 
 /** A folder that is gone keeps the path it was given. */
 async function realFolders(paths: unknown): Promise<string[]> {
-  const folders = await Promise.all(cleanRepoPaths(paths).map((path) => realpath(path).catch(() => path)));
+  const folders = await Promise.all(
+    cleanRepoPaths(paths).map(async (path) => (await realFolder(path)) || path),
+  );
   return [...new Set(folders)];
 }
