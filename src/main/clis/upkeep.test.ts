@@ -5,7 +5,7 @@ import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { isRunning } from "../../../test/processes.ts";
 import { until } from "../../../test/until.ts";
-import type { AgentStatus } from "../../common/contract/records/clis.ts";
+import type { AgentStatus, ModelCatalog } from "../../common/contract/records/clis.ts";
 import { hostIn } from "../base/host.fixture.ts";
 import { callsFrom } from "../base/page-calls.fixture.ts";
 import { createAgentModels } from "./catalog/index.ts";
@@ -283,6 +283,25 @@ test("a long form that runs at a short window gives way to its plain model, and 
   const again = await startApp();
   await again.checks(1);
   assert.deepEqual([again.offered("claude")[0], logged("retest")[0]?.dropped], ["Opus 5.5 (1M)", [OPUS]]);
+});
+
+test("a company's own names for Claude's models are offered beside the list, and nothing else that Claude reports", async (t) => {
+  const { startApp, claude } = setUp(t);
+  const [own, known] = ["Custom Opus model", "Sonnet 5.6 · Most efficient"];
+  claude("2.1.0", {}, [
+    { value: "opus", resolvedModel: "acme/large", displayName: "acme/large", description: own },
+    { value: "sonnet", resolvedModel: "claude-sonnet-5-6", displayName: "Sonnet", description: known },
+  ]);
+  const app = await startApp({ TAMSEL_AGENT_AUTOUPDATE: "off" });
+  const listed = app.offered("claude");
+  const firstChoice = async () => {
+    const { choices } = (await app.request("zpAgent.refreshModels", { cli: "claude" })) as ModelCatalog;
+    return choices.find(({ cli, auto }) => cli === "claude" && !auto)?.id;
+  };
+  assert.equal(await firstChoice(), "claude:acme/large");
+  assert.deepEqual(app.offered("claude"), ["acme/large", ...listed]);
+  await app.close();
+  assert.deepEqual((await startApp()).offered("claude"), ["acme/large", ...listed]);
 });
 
 test("the admin's list orders, renames and blocks; a bad one changes nothing, and the saved one serves offline", async (t) => {

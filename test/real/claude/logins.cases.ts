@@ -64,4 +64,18 @@ export const CASES: Record<string, RealCase> = {
     assert.deepEqual(pc.rows(), ["user: Say hello", "text: Hello.", "meta"]);
     assert.match(pc.model.received("Say hello").at(-1)!.model, /haiku/);
   },
+
+  async "logins: a company's gateway is asked for the model that it names itself"(open) {
+    const pc = await open({
+      script: { Hello: [[{ say: "Hello." }]] },
+      env: { ANTHROPIC_DEFAULT_OPUS_MODEL: "acme/large" },
+    });
+    const { zp } = pc.app();
+    const { choices } = given(await zp.refreshModels("claude"));
+    const coderChoiceId = choices.find(({ label }) => label === "acme/large")?.id;
+    given(await zp.chatSetModels({ ...pc.chat, coderChoiceId }));
+    given(await pc.send("Hello"));
+    assert.equal(pc.model.received("Hello")[0]?.model, "acme/large");
+    assert.deepEqual(pc.rows(), ["user: Hello", "text: Hello.", "meta"]);
+  },
 };

@@ -46,10 +46,14 @@ test("a model that no list names is rebuilt from its id; an id that names none i
     "other:x",
   ]);
   assert.deepEqual(
-    ["claude:Opus-9", "claude:claude-sonnet-5[1m]", "claude:claude-fable-5", "agy:claude-opus-4-6"].map(
-      claudeFallbackFor,
-    ),
-    ["claude-sonnet-5[1m]", "claude-haiku-4-5", "", ""],
+    [
+      "claude:Opus-9",
+      "claude:claude-sonnet-5[1m]",
+      "claude:claude-fable-5",
+      "claude:acme-Opus",
+      "agy:claude-opus-4-6",
+    ].map(claudeFallbackFor),
+    ["claude-sonnet-5[1m]", "claude-haiku-4-5", "", "sonnet", ""],
   );
 });
 

@@ -74,8 +74,13 @@ export const CHEAP_MODEL: Readonly<Partial<Record<AgentCli, string>>> = {
   kimi: "k3-256k",
 };
 
-/** The next smaller model of the family, which Claude falls back to; empty when there is none. */
+/**
+ * The next smaller model of the family, which Claude falls back to; empty when there is none. A company's gateway may
+ * know only names of its own, and Claude finds these by the family's name.
+ */
 export function backupModelOf(claudeModel: string): string {
-  if (/opus/i.test(claudeModel)) return "claude-sonnet-5[1m]";
-  return /sonnet/i.test(claudeModel) ? "claude-haiku-4-5" : "";
+  const isOwnName = !/^(claude-|opus|sonnet)/i.test(claudeModel);
+  if (/opus/i.test(claudeModel)) return isOwnName ? "sonnet" : "claude-sonnet-5[1m]";
+  if (/sonnet/i.test(claudeModel)) return isOwnName ? "haiku" : "claude-haiku-4-5";
+  return "";
 }

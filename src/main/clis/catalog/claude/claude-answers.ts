@@ -20,6 +20,8 @@ export interface ClaudeCliModel {
   displayName: string;
   effortLevels: EffortLevel[];
   fast: boolean;
+  /** The user or their company has named it, as by ANTHROPIC_DEFAULT_OPUS_MODEL for a gateway. */
+  isCustom: boolean;
 }
 
 export interface ProbeVerdict {
@@ -71,7 +73,10 @@ export function cleanClaudeCliModels(list: unknown): ClaudeCliModel[] {
       if (!isModelId(value) || !isLabel(displayName)) return [];
       const words = entry.effortLevels ?? (entry.supportsEffort === true && entry.supportedEffortLevels);
       const fast = entry.fast === true || entry.supportsFastMode === true;
-      return { value, displayName, effortLevels: listOf(words).filter(isLevel), fast };
+      const isCustom = entry.isCustom === true || /^Custom\b/.test(textOf(entry.description));
+      // Its value may be "opus", which would be another model as soon as the variable is gone.
+      const named = isCustom && isModelId(entry.resolvedModel) ? entry.resolvedModel : value;
+      return { value: named, displayName, effortLevels: listOf(words).filter(isLevel), fast, isCustom };
     });
 }
 

@@ -1,4 +1,7 @@
-/** Which Claude models are offered: those that Claude reports, where the admin allows it, and those of the list in use. */
+/**
+ * Which Claude models are offered: those of the list in use, and of those that Claude reports the user's own,
+ * or all where the admin allows it.
+ */
 import { capitalised } from "../../../../common/rules/capitalised.ts";
 import type { ModelRow } from "../built-in-models.ts";
 import type { Offer } from "../offer-tables.ts";
@@ -57,8 +60,8 @@ export function nameFromId(model: string): string {
 }
 
 function discovered({ reported, offer }: ClaudeSources): ModelRow[] {
-  return (offer.auto ? reported : [])
-    .filter(({ value }) => value !== "default")
+  return reported
+    .filter(({ value, isCustom }) => value !== "default" && (offer.auto || isCustom))
     .map(({ value, displayName, effortLevels, fast }) => ({
       model: value,
       label: displayName,
