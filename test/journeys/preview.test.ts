@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { portAnswers } from "../../src/main/preview/servers/ports.ts";
 import { openApp } from "../app.ts";
 import { savePicture } from "../page-runner.ts";
@@ -96,6 +97,8 @@ test("the preview", async (t) => {
     await savePicture(visitor.page, "edit-after-quit");
     await visitor.use(".agent-editor-foot .t-btn--primary");
     await visitor.reads(".agent-editor-status", "This file changed on disk");
+    // Nobody can have read that and pressed in less time, so an earlier press is dropped.
+    await sleep(600);
     await visitor.use(".agent-editor-foot .t-btn--primary");
     await visitor.readsAll(".agent-editor", []);
     assert.equal(readFileSync(plan, "utf8"), "The plan\nMy words");
