@@ -214,6 +214,23 @@ test("no chat gets into a commit or a package, however late the repository is ma
   assert.deepEqual(wouldShip(), [["package.json"], ["package.json"]]);
 });
 
+test("Prettier finds no chat to format, unless the user has settings of their own there", async (t) => {
+  const app = agentsFor(t);
+  const settings = join(app.repoPath, ".tamsel", ".prettierrc");
+  await app.newChat();
+  await app.chats.saveAll();
+  assert.equal(JSON.parse(readFileSync(settings, "utf8")).rangeEnd, 0);
+
+  // As an earlier version left it.
+  rmSync(settings);
+  await openAgents(app.folder).list();
+  assert.equal(existsSync(settings), true);
+
+  writeFileSync(settings, "semi: false");
+  await openAgents(app.folder).list();
+  assert.equal(readFileSync(settings, "utf8"), "semi: false");
+});
+
 test("a session takes its folder's branch, and chats never show as the user's changes", async (t) => {
   const app = agentsFor(t);
   const { repoPath } = app;

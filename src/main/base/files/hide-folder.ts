@@ -1,5 +1,5 @@
 import { existsSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { attempt } from "../thrown.ts";
 
 /**
@@ -9,6 +9,8 @@ import { attempt } from "../thrown.ts";
  */
 export function hideStateFolder(stateFolder: string): void {
   hideWithin(stateFolder, "*");
+  // Prettier heeds only the `.gitignore` at a project's top. With this range it finds nothing to format here.
+  writeMissing(join(stateFolder, ".prettierrc"), '{ "rangeEnd": 0 }\n');
 }
 
 /**
@@ -20,9 +22,12 @@ export function hideFiles(folder: string, names: readonly string[]): void {
 }
 
 function hideWithin(folder: string, ...patterns: string[]): void {
-  const list = join(folder, ".gitignore");
-  if (existsSync(list) || !existsSync(folder)) return;
+  writeMissing(join(folder, ".gitignore"), `${patterns.join("\n")}\n`);
+}
+
+function writeMissing(file: string, text: string): void {
+  if (existsSync(file) || !existsSync(dirname(file))) return;
   // Written only where nothing is, so that no link under this name is followed. A failure is ignored here: in
   // such a folder the hidden files can't be saved either, and their save reports it.
-  attempt(() => writeFileSync(list, `${patterns.join("\n")}\n`, { flag: "wx" }));
+  attempt(() => writeFileSync(file, text, { flag: "wx" }));
 }
