@@ -42,21 +42,24 @@ export async function listWorktrees(git: Git, repoPath: string): Promise<GitWork
   return rows;
 }
 
-/** A branch of that name that exists already is checked out, and `baseRef` is then not used. */
+/**
+ * A branch of that name that exists already is checked out, and `baseRef` is then not used. One that is called exactly
+ * as the user has typed it comes first, also if only a remote has it.
+ */
 export async function createWorktree(
   git: Git,
   repoPath: string,
   branchSlug: string,
-  { baseRef = "HEAD", worktreePath = "" } = {},
+  { baseRef = "HEAD", worktreePath = "", typedName = "" } = {},
 ): Promise<{ worktreePath: string; branch: string; isNewBranch: boolean; reused: boolean; notes: string[] }> {
-  const branch = sanitizeSlug(branchSlug);
-  if (!branch) throw new Error("Branch slug must be a non-empty string");
+  const slug = sanitizeSlug(branchSlug);
+  if (!slug) throw new Error("Branch slug must be a non-empty string");
   if (baseRef.startsWith("-")) throw new Error(`"${baseRef}" is not a commit or a branch.`);
   if (baseRef === "HEAD" && (await isUnborn(git, repoPath))) throw new Error(NO_COMMITS);
   // This also keeps ".." from leading the folder out of the project.
-  await git.output(repoPath, ["check-ref-format", "--branch", branch]);
+  await git.output(repoPath, ["check-ref-format", "--branch", slug]);
 
-  const destination = worktreePath || (await worktreeFolder(repoPath, branch));
+  const destination = worktreePath || (await worktreeFolder(repoPath, slug));
   const standing = (await listWorktrees(git, repoPath)).find((row) =>
     isSameFolder(row.worktreePath, destination),
   );
@@ -65,8 +68,16 @@ export async function createWorktree(
     return { worktreePath: destination, branch, isNewBranch: false, reused: true, notes: [] };
   }
 
-  const exists = (await git.run(repoPath, "rev-parse", "--verify", `refs/heads/${branch}`)).ok;
-  const words = exists ? ["--", destination, branch] : ["-b", branch, "--", destination, baseRef];
+  const refs = await branchRefs(git, repoPath);
+  const typed = refs.filter((ref) => branchName(ref) === typedName);
+  // Of several remotes that have the typed branch, nobody can tell which one is meant.
+  const meant = [`refs/heads/${typedName}`, typed.length === 1 ? typed[0]! : "", `refs/heads/${slug}`];
+  const existing = meant.find((ref) => refs.includes(ref)) ?? "";
+  const isLocal = existing.startsWith("refs/heads/");
+  const branch = branchName(existing) || slug;
+  const words = isLocal
+    ? ["--", destination, branch]
+    : ["-b", branch, "--", destination, existing || baseRef];
   // A large checkout takes minutes, and one that is cut off leaves half a worktree.
   const added = await git.runWith(repoPath, ["worktree", "add", "--quiet", ...words], { timeoutMs: 0 });
   const said = added.stderr.trim();
@@ -74,12 +85,27 @@ export async function createWorktree(
     throw new Error(said || "Git gave no reason.");
 
   const notes: string[] = [];
-  if (exists) notes.push(`The branch ${branch} was there already, so the worktree shows it as it stands.`);
+  if (existing) {
+    const shown = existing.replace(/^refs\/\w+\//, "");
+    const pushes = isLocal ? "" : ", and pushes go to it";
+    notes.push(`The branch ${shown} was there already, so the worktree shows it as it stands${pushes}.`);
+  }
   if (!added.ok)
     notes.push(`The repository's post-checkout hook failed${said ? `: ${said.split("\n").at(-1)}` : "."}`);
   if (existsSync(join(destination, ".gitmodules")))
     notes.push('Submodules are empty in it until "git submodule update --init" is run there.');
-  return { worktreePath: destination, branch, isNewBranch: !exists, reused: false, notes };
+  return { worktreePath: destination, branch, isNewBranch: !existing, reused: false, notes };
+}
+
+/** The branches here and on the remotes. */
+async function branchRefs(git: Git, repoPath: string): Promise<string[]> {
+  const list = ["for-each-ref", "--format=%(refname)", "refs/heads", "refs/remotes"];
+  return (await git.run(repoPath, ...list)).stdout.split("\n").filter(Boolean);
+}
+
+/** What the branch is called where it is. */
+function branchName(ref: string): string {
+  return ref.replace(/^refs\/(heads|remotes\/[^/]+)\//, "");
 }
 
 /**

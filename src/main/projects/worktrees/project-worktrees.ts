@@ -67,7 +67,7 @@ export async function createProjectWorktree(
 
   const wanted = branchNameFrom(name);
   if (!wanted) return { ok: false, error: "That name has no letters or digits in it. Try another." };
-  const made = await makeWorktree(parts, repoPath, { wanted, takenSlugs, words: ROW_WORDS });
+  const made = await makeWorktree(parts, repoPath, { wanted, typedName: name, takenSlugs, words: ROW_WORDS });
   if (!made.ok) return made;
   // If the name was taken, the row is named as its branch, or two rows would have the same name.
   return { ...made, name: made.branchSlug === wanted ? name : made.branchSlug, isWorktree: true };
@@ -77,7 +77,7 @@ export async function createProjectWorktree(
 export function makeWorktree(
   parts: WorktreeParts,
   folder: string,
-  how: { wanted: string; takenSlugs: string[]; words: WorktreeWords },
+  how: { wanted: string; typedName?: string; takenSlugs: string[]; words: WorktreeWords },
 ): Promise<Answer<MadeWorktree>> {
   return parts.git.oneAtATime(folder, async () => {
     const { git } = parts;
@@ -89,10 +89,11 @@ export function makeWorktree(
     }
 
     const slug = freeSlug(wanted, [...takenSlugs, ...(await namesInUse(git, folder, repos))]);
+    const typedName = slug === wanted ? how.typedName : "";
     const made =
       repos[0]?.path === folder
-        ? await createSingleWorktree(git, folder, slug, words)
-        : await createMultiRepoWorktrees(parts, folder, repos, slug);
+        ? await createSingleWorktree(git, folder, { slug, typedName, words })
+        : await createMultiRepoWorktrees(parts, folder, repos, { slug, typedName });
     if (made.ok && slug !== wanted) made.notes.unshift(`"${wanted}" was taken, so ${words.renamed} ${slug}.`);
     return made;
   });
@@ -152,14 +153,13 @@ async function namesInUse(git: Git, folder: string, repos: RepoFolder[]): Promis
 async function createSingleWorktree(
   git: Git,
   folder: string,
-  slug: string,
-  { origin }: WorktreeWords,
+  { slug, typedName, words }: { slug: string; typedName?: string; words: WorktreeWords },
 ): Promise<Answer<MadeWorktree>> {
   try {
-    const made = await createWorktree(git, folder, slug);
+    const made = await createWorktree(git, folder, slug, { typedName });
     const { worktreePath: path, branch } = made;
     await git.ensureGitExcludes(folder, EXCLUDES);
-    const fromHead = `The worktree branches from HEAD, so anything uncommitted in ${origin} is not in it.`;
+    const fromHead = `The worktree branches from HEAD, so anything uncommitted in ${words.origin} is not in it.`;
     const notes = [...(made.isNewBranch ? [fromHead] : []), ...made.notes];
     return { ok: true, path, branchSlug: branch, repos: [{ name: basename(folder), path }], notes };
   } catch (error) {
@@ -172,7 +172,7 @@ async function createMultiRepoWorktrees(
   { git, os }: WorktreeParts,
   folder: string,
   sources: RepoFolder[],
-  branchSlug: string,
+  { slug: branchSlug, typedName }: { slug: string; typedName?: string },
 ): Promise<Answer<MadeWorktree>> {
   const root = await worktreeFolder(folder, branchSlug);
   await mkdir(root, { recursive: true });
@@ -183,6 +183,7 @@ async function createMultiRepoWorktrees(
     try {
       const made = await createWorktree(git, path, branchSlug, {
         worktreePath: join(root, name),
+        typedName,
       });
       await git.ensureGitExcludes(path, EXCLUDES);
       repos.push({ name, path: made.worktreePath });

@@ -183,6 +183,42 @@ test("a session's worktree takes a free name, an old branch is checked out, and 
   );
 });
 
+test("a worktree that is named as a branch shows it, also if only a colleague has it", POSIX, async (t) => {
+  const { zp, repoPath, folder } = agentsFor(t);
+  repository(repoPath);
+  for (const [remote, ...branches] of [
+    ["origin", "feature/login", "SHOP-12", "shared"],
+    ["fork", "shared"],
+  ] as const) {
+    const theirs = repository(join(folder, remote));
+    git(theirs, "commit", "--allow-empty", "-m", "Theirs");
+    for (const branch of branches) git(theirs, "branch", branch);
+    git(repoPath, "remote", "add", "-f", remote, theirs);
+  }
+  git(repoPath, "branch", "Mine", "origin/main");
+  const pushedTo: string[] = [];
+
+  for (const [name, branch, newest] of [
+    ["feature/login", "feature/login", "Theirs"],
+    ["SHOP-12", "SHOP-12", "Theirs"],
+    ["Mine", "Mine", "Theirs"],
+    // Taken by the project's own checkout.
+    ["main", "main-2", "First"],
+    // Nobody can tell which remote's is meant.
+    ["shared", "shared", "First"],
+  ] as const) {
+    const row = given(await zp.createProjectWorktree({ repoPath, name }));
+    const shown = git(row.path, "log", "-1", "--format=%s", branch).trim();
+    assert.deepEqual(
+      [row.branchSlug, git(row.path, "branch", "--show-current"), shown],
+      [branch, `${branch}\n`, newest],
+    );
+    if (/ pushes go to it\./.test(row.notes.join(" ")))
+      pushedTo.push(git(row.path, "rev-parse", "--abbrev-ref", "@{upstream}").trim());
+  }
+  assert.deepEqual(pushedTo, ["origin/feature/login", "origin/SHOP-12"]);
+});
+
 test(
   "status and diff keep odd names, leave the state folder out, and don't touch the index",
   POSIX,
