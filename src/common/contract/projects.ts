@@ -12,7 +12,16 @@ import type {
 export const projectOperations = {
   prepareAgent: request<[payload: SessionRequest], Answer<PreparedSession>>(),
   createProjectWorktree: request<
-    [payload: { repoPath: string; name: string; useWorktree?: boolean; takenSlugs?: string[] }],
+    [
+      payload: {
+        repoPath: string;
+        name: string;
+        /** The user hasn't chosen the name, so it means no branch that is there already. */
+        isMadeUp?: boolean;
+        useWorktree?: boolean;
+        takenSlugs?: string[];
+      },
+    ],
     MadeRow
   >(),
   /**

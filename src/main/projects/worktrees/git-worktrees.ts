@@ -98,13 +98,13 @@ export async function createWorktree(
 }
 
 /** The branches here and on the remotes. */
-async function branchRefs(git: Git, repoPath: string): Promise<string[]> {
+export async function branchRefs(git: Git, repoPath: string): Promise<string[]> {
   const list = ["for-each-ref", "--format=%(refname)", "refs/heads", "refs/remotes"];
   return (await git.run(repoPath, ...list)).stdout.split("\n").filter(Boolean);
 }
 
 /** What the branch is called where it is. */
-function branchName(ref: string): string {
+export function branchName(ref: string): string {
   return ref.replace(/^refs\/(heads|remotes\/[^/]+)\//, "");
 }
 

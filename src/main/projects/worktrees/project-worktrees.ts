@@ -14,6 +14,8 @@ import { checkProjectFolder, isFolder } from "../project-folder.ts";
 import { LEGACY_DIRS, MANAGED_EXCLUDES, NEW_DIR, STATE_EXCLUDES } from "../state-folder.ts";
 import { branchNameFrom, freeSlug } from "./branch-names.ts";
 import {
+  branchName,
+  branchRefs,
   createWorktree,
   hasCommit,
   listWorktrees,
@@ -44,6 +46,15 @@ export interface WorktreeWords {
   origin: string;
 }
 
+interface Wanted {
+  wanted: string;
+  typedName?: string;
+  /** Then no branch that is there already is meant. */
+  isMadeUp?: boolean;
+  takenSlugs: string[];
+  words: WorktreeWords;
+}
+
 const ROW_WORDS: WorktreeWords = {
   instead: "Run agents in the project folder itself instead.",
   renamed: "this worktree is",
@@ -52,9 +63,9 @@ const ROW_WORDS: WorktreeWords = {
 
 export async function createProjectWorktree(
   parts: WorktreeParts,
-  request: { repoPath: string; name: string; useWorktree: boolean; takenSlugs: string[] },
+  request: Pick<Wanted, "isMadeUp" | "takenSlugs"> & { repoPath: string; name: string; useWorktree: boolean },
 ): Promise<Answer<Omit<WorktreeRow, "id"> & { notes: string[] }>> {
-  const { repoPath, takenSlugs } = request;
+  const { repoPath, isMadeUp, takenSlugs } = request;
   const name = request.name.trim();
   if (!repoPath.trim() || !existsSync(repoPath)) return { ok: false, error: "That project folder is gone." };
   if (!isFolder(repoPath)) return { ok: false, error: "That is a file, not a folder." };
@@ -67,7 +78,8 @@ export async function createProjectWorktree(
 
   const wanted = branchNameFrom(name);
   if (!wanted) return { ok: false, error: "That name has no letters or digits in it. Try another." };
-  const made = await makeWorktree(parts, repoPath, { wanted, typedName: name, takenSlugs, words: ROW_WORDS });
+  const how = { wanted, typedName: name, isMadeUp, takenSlugs, words: ROW_WORDS };
+  const made = await makeWorktree(parts, repoPath, how);
   if (!made.ok) return made;
   // If the name was taken, the row is named as its branch, or two rows would have the same name.
   return { ...made, name: made.branchSlug === wanted ? name : made.branchSlug, isWorktree: true };
@@ -77,7 +89,7 @@ export async function createProjectWorktree(
 export function makeWorktree(
   parts: WorktreeParts,
   folder: string,
-  how: { wanted: string; typedName?: string; takenSlugs: string[]; words: WorktreeWords },
+  how: Wanted,
 ): Promise<Answer<MadeWorktree>> {
   return parts.git.oneAtATime(folder, async () => {
     const { git } = parts;
@@ -88,7 +100,10 @@ export function makeWorktree(
       return { ok: false, error: `${problem} ${words.instead}` };
     }
 
-    const slug = freeSlug(wanted, [...takenSlugs, ...(await namesInUse(git, folder, repos))]);
+    const taken = [...takenSlugs, ...(await namesInUse(git, folder, repos))];
+    if (how.isMadeUp)
+      for (const { path } of repos) taken.push(...(await branchRefs(git, path)).map(branchName));
+    const slug = freeSlug(wanted, taken);
     const typedName = slug === wanted ? how.typedName : "";
     const made =
       repos[0]?.path === folder

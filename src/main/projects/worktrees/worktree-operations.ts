@@ -26,6 +26,7 @@ export function registerWorktreeOperations(registry: PageRegistry, parts: Worktr
     const making = createProjectWorktree(parts, {
       repoPath,
       name: textOf(request.name),
+      isMadeUp: request.isMadeUp === true,
       useWorktree: request.useWorktree !== false,
       takenSlugs: listOf(request.takenSlugs).map(textOf),
     });

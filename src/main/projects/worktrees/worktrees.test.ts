@@ -219,6 +219,14 @@ test("a worktree that is named as a branch shows it, also if only a colleague ha
   assert.deepEqual(pushedTo, ["origin/feature/login", "origin/SHOP-12"]);
 });
 
+test("the next agent's own worktree begins on today's work, not on an old branch of that name", async (t) => {
+  const { zp, repoPath } = agentsFor(t);
+  git(repository(repoPath), "branch", "worktree-1");
+  git(repoPath, "commit", "--allow-empty", "-m", "Today");
+  const row = given(await zp.createProjectWorktree({ repoPath, name: "Worktree 1", isMadeUp: true }));
+  assert.deepEqual([row.name, git(row.path, "log", "-1", "--format=%s")], ["worktree-1-2", "Today\n"]);
+});
+
 test(
   "status and diff keep odd names, leave the state folder out, and don't touch the index",
   POSIX,

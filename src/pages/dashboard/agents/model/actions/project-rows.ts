@@ -14,7 +14,7 @@ import { state } from "../state.ts";
 /** Has the main process make the worktree or check the folder, and lists it last. */
 export async function addRow(
   space: ProjectSpace,
-  request: { repoPath: string; name: string; useWorktree: boolean },
+  request: { repoPath: string; name: string; isMadeUp?: boolean; useWorktree: boolean },
 ): Promise<Answer<{ row: WorktreeRow; notes: string[] }>> {
   const takenSlugs = worktreesOf(space).map(({ branchSlug }) => branchSlug);
   return listRow(space, await answerOf(window.zpAgent.createProjectWorktree({ ...request, takenSlugs })));
@@ -96,7 +96,8 @@ async function followRow({ id: spaceId, path: repoPath }: ProjectSpace, row: Wor
 export async function addAgentWorktree(space: ProjectSpace): Promise<WorktreeRow | null> {
   let number = worktreesOf(space).length + 1;
   while (rowNameIsUsed(space, `Worktree ${number}`)) number++;
-  const answer = await addRow(space, { repoPath: space.path, name: `Worktree ${number}`, useWorktree: true });
+  const name = `Worktree ${number}`;
+  const answer = await addRow(space, { repoPath: space.path, name, isMadeUp: true, useWorktree: true });
   if (answer.ok) return answer.row;
   const reason = answer.error || "Could not create a worktree.";
   flashNote(`${reason} The agent started in the project folder instead.`, "error");

@@ -179,6 +179,7 @@ test("with the switch on, a new agent gets the next numbered worktree, or starts
     [first?.cwd, first?.worktreeId, second?.cwd],
     [`${path}/Worktree 3`, state.activeWorktreeId, first?.cwd],
   );
+  assert.equal(bridge.calls("createProjectWorktree")[0]?.[0].isMadeUp, true);
 
   bridge.answer("createProjectWorktree", () => ({ ok: false, error: "No commit." }));
   state.activeWorktreeId = null;
