@@ -346,6 +346,22 @@ test("long and overlapping edits keep git's diff, and a file that another chat w
   ]);
 });
 
+test("a file that a hook formats at the agent's commit is shown whole", async (t) => {
+  const { repoPath, newChat, send, changesOf } = outputsFor(t);
+  repository(repoPath);
+  const format = "tr , '\\n' < list.txt > .git/list; cp .git/list list.txt; git add list.txt";
+  const hook = join(made(repoPath, ".git", "hooks"), "pre-commit");
+  writeFileSync(hook, `#!/bin/sh\n${format}\n`, { mode: 0o755 });
+  const diff = "one,two\n".repeat(50);
+  const chat = await newChat();
+  await send(chat, (agent) => {
+    commit(repoPath, { "list.txt": diff });
+    reportEdit(agent, "list.txt", fromCodexChanges([{ path: "list.txt", kind: "add", diff }]));
+  });
+  const [file] = (await changesOf(chat))[0]!.files;
+  assert.deepEqual([brief(file!), file!.diff.split("\n").length], ["added list.txt +100 -0", 101]);
+});
+
 test("a message that follows at once is not counted in the turn before, whose lines can then no longer be revealed", async (t) => {
   const { repoPath, newChat, send, changesOf, zp } = outputsFor(t);
   commit(repository(repoPath), { "a.txt": numbers(30) });

@@ -18,13 +18,20 @@ export type { ChangedRepository, TurnSnapshot };
 
 /** How a turn's repositories are read before and after it, for whoever judges the whole of its change. */
 export async function changeReader() {
-  const [{ snapshotWithin }, { wholeChange }, { rememberOutside }, { createLeftFiles }] = await Promise.all([
+  const [
+    { snapshotWithin },
+    { wholeChange },
+    { rememberOutside },
+    { createLeftFiles },
+    { writtenElsewhere },
+  ] = await Promise.all([
     import("./changes/collect.ts"),
     import("./changes/whole-change.ts"),
     import("./changes/repositories.ts"),
     import("./changes/left-files.ts"),
+    import("./changes/other-chats.ts"),
   ]);
-  return { snapshotWithin, wholeChange, rememberOutside, createLeftFiles };
+  return { snapshotWithin, wholeChange, rememberOutside, createLeftFiles, writtenElsewhere };
 }
 
 export interface OutputsNeeds {

@@ -166,7 +166,11 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
     const toolRows = messages.slice(asked + 1).filter((message) => message.kind === "tool");
     const change = start.before
       .then(async (before) => {
-        const elsewhere = await workElsewhere(address, before?.at ?? askedAt);
+        const elsewhere = await reader.writtenElsewhere(
+          { chats, turns, home },
+          address,
+          before?.at ?? askedAt,
+        );
         return reader.wholeChange(surroundings, { folder, before, since: askedAt, toolRows, elsewhere });
       })
       .then((repositories) => {
@@ -192,18 +196,6 @@ export function createChatReviews(host: Host, needs: ReviewNeeds, reader: Change
       exchange: lastExchange(chat, start.requests, (path) => masked(address, chats.readPaste(path))),
     };
     return turn;
-  }
-
-  /** What the agents of the project's other chats have done since. */
-  async function workElsewhere({ repoPath, chatId }: ChatAddress, since: number) {
-    const rows = await chats.listChats(repoPath);
-    const others = rows.filter(({ id, updatedAt }) => id !== chatId && updatedAt >= since);
-    const loaded = await Promise.all(others.map(({ id }) => chats.loadChat({ repoPath, chatId: id })));
-    return loaded.flatMap((chat) => {
-      if (!chat) return [];
-      const toolRows = chat.messages.filter((row) => row.kind === "tool").filter(({ at }) => at >= since);
-      return { folder: turns.folderOf(repoPath, chat), toolRows };
-    });
   }
 
   /** Resolves when the review is over, and never rejects. */

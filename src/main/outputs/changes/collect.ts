@@ -42,6 +42,8 @@ export interface EndedTurn {
   folder: string;
   before: TurnSnapshot | null;
   toolRows: ToolMessage[];
+  /** The files that other chats have written meanwhile, by real path. */
+  elsewhere(): Promise<ReadonlySet<string>>;
   mask(text: string): string;
 }
 
@@ -121,6 +123,7 @@ async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdi
   const { before, toolRows, mask } = turn;
   if (!before?.repos.size) return null;
   const folder = realPathIfMade(turn.folder);
+  const elsewhere = await turn.elsewhere();
 
   /** Null when git can't read it. */
   const filesOf = async ({ name, path: root }: RepoRoot): Promise<RecordedFile[] | null> => {
@@ -135,7 +138,7 @@ async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdi
         const full = join(root, diff.rel);
         const facts = fileFacts(diff.binary ? undefined : await readSmallFile(full));
         const file = { ...diff, ...facts, path: join(name, diff.rel), root, diff: mask(diff.diff) };
-        files.push(keepOwnDiff(file, own.reported.get(full)));
+        files.push(keepOwnDiff(file, own.reported.get(full), elsewhere.has(full)));
       }
       return files;
     } catch {

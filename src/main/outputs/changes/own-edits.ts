@@ -10,9 +10,6 @@ import { realPathIfMade } from "../../base/files/links.ts";
 import { isInside } from "../../projects/index.ts";
 import { absolutePath } from "./repositories.ts";
 
-/** How much of a line is compared. Reported edits cut long lines, but none as short as this. */
-const COMPARED_CHARS = 100;
-
 export interface OwnEdits {
   /** Real paths. */
   paths: Set<string>;
@@ -64,27 +61,16 @@ export function ownEdits(rows: ToolMessage[], folder: string, home: string): Own
 }
 
 /**
- * Git's diff, if the edits that the agent reported explain all of it. Otherwise it holds somebody else's work
- * too, and the reported edits take its place.
+ * Git's diff, which also has what a formatter made of the agent's lines. If another chat has written to the file too, the
+ * reported edits take its place. They may be excerpts.
  */
-export function keepOwnDiff(file: RecordedFile, reported: RecordedFile | undefined): RecordedFile {
+export function keepOwnDiff(
+  file: RecordedFile,
+  reported: RecordedFile | undefined,
+  isShared: boolean,
+): RecordedFile {
   if (!reported || reported.added + reported.removed === 0 || file.binary) return file;
   // A modified file without a changed line is one that git was too slow for.
   const isCompared = file.status !== "modified" || file.added + file.removed > 0;
-  // Edits that overlap count lines that git never sees, but the file's growth is the same either way.
-  const countsFit =
-    file.added <= reported.added && file.added - file.removed === reported.added - reported.removed;
-  const excerpt = changedLines(reported.diff);
-  const leftOut = reported.added + reported.removed - excerpt.length;
-  const known = new Set(excerpt);
-  const unexplained = changedLines(file.diff).filter((line) => !known.has(line)).length;
-  return isCompared && countsFit && unexplained <= leftOut
-    ? file
-    : { ...reported, path: file.path, root: file.root, rel: file.rel };
-}
-
-/** Without white space, because a CLI may report tabs as spaces and leave carriage returns out. */
-function changedLines(diff: string): string[] {
-  const lines = diff.split("\n").filter((line) => /^[+-]/.test(line));
-  return lines.map((line) => line.replaceAll(/\s/g, "").slice(0, COMPARED_CHARS));
+  return isCompared && !isShared ? file : { ...reported, path: file.path, root: file.root, rel: file.rel };
 }

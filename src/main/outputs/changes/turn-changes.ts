@@ -34,6 +34,7 @@ import {
   type TurnSnapshot,
 } from "./collect.ts";
 import { createLeftFiles } from "./left-files.ts";
+import { writtenElsewhere } from "./other-chats.ts";
 import { toolRowsForAnswer } from "./own-edits.ts";
 import { rememberOutside } from "./repositories.ts";
 import { sha1 } from "./snapshot.ts";
@@ -91,7 +92,8 @@ export function createTurnChanges(needs: Needs) {
     const { address } = turn;
     const toolRows = toolRowsForAnswer(chats.readChat(address)?.messages ?? [], turn.userRowId, closingId);
     const mask = (text: string) => turns.lineMasker(address)(turn.redact(text));
-    const found = await collect(needs, { folder: folderOf(turn), before, toolRows, mask });
+    const elsewhere = () => writtenElsewhere(needs, address, before?.at ?? turn.startedAt);
+    const found = await collect(needs, { folder: folderOf(turn), before, toolRows, elsewhere, mask });
     if (!found) return;
     outside.set(address.chatId, rememberOutside(outside.get(address.chatId) ?? [], found.outside));
     if (!chats.readChat(address)) return;

@@ -30,18 +30,17 @@ export interface ChangedPlace {
   /** When the turn began. The files' times then stand in for a snapshot that is missing. */
   since: number;
   toolRows: ToolMessage[];
-  /** What other chats have done meanwhile. They may work in the same folder. */
-  elsewhere?: Pick<ChangedPlace, "folder" | "toolRows">[];
+  /** The files that other chats have written meanwhile, by real path. */
+  elsewhere?: ReadonlySet<string>;
 }
 
 /** A repository that git can't read is left out. */
 export async function wholeChange(
   { git, home }: Surroundings,
-  { folder: given, before, since, toolRows, elsewhere = [] }: ChangedPlace,
+  { folder: given, before, since, toolRows, elsewhere }: ChangedPlace,
 ): Promise<ChangedRepository[]> {
   const folder = realPathIfMade(given);
   const { paths: written } = ownEdits(toolRows, given, home);
-  const others = new Set(elsewhere.flatMap((chat) => [...ownEdits(chat.toolRows, chat.folder, home).paths]));
 
   async function read(tree: RepoRoot, outside: boolean): Promise<ChangedRepository[]> {
     const { path } = tree;
@@ -55,7 +54,7 @@ export async function wholeChange(
       roots.set(folder, root);
       if (root !== path) return false;
       if (written.has(file)) return true;
-      if (others.has(file)) return false;
+      if (elsewhere?.has(file)) return false;
       if (++count <= MAX_FILES) bytes += lstatSync(file, { throwIfNoEntry: false })?.size ?? 0;
       const fits = count <= MAX_FILES && bytes <= MAX_BYTES;
       if (!fits) more++;
