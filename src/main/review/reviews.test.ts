@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { mkdirSync, truncateSync, writeFileSync } from "node:fs";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
 import { git, made } from "../../../test/git.ts";
@@ -109,6 +109,34 @@ test("what another chat's agent writes in the same folder meanwhile isn't review
   await until(() => reviewRows().length > 0);
   assert.match(engine.last.prompt, /^\+api\.txt\n.*^\+by a command$/ms);
   assert.doesNotMatch(engine.last.prompt, /page\.txt/);
+});
+
+test("what a pull brings isn't reviewed, but all that the agent commits before and after it", async (t) => {
+  const { chat, zp, engine, turns, repoPath, folder } = await reviewsFor(t);
+  const commitIn = (repository: string, name: string) => {
+    writeFileSync(join(repository, name), `${name}\n`);
+    git(repository, "add", name);
+    git(repository, "commit", "-m", name);
+  };
+  const theirs = join(folder, "theirs");
+  git(folder, "clone", repoPath, theirs);
+  git(repoPath, "remote", "add", "origin", theirs);
+  for (const [pull, ...own] of [
+    ["--ff-only", "first.txt"],
+    ["--no-rebase", "second.txt", "third.txt"],
+    ["--rebase", "fourth.txt", "fifth.txt"],
+  ] as const) {
+    commitIn(theirs, `colleague${pull}.txt`);
+    engine.next.push(() => {
+      for (const name of own.slice(1)) commitIn(repoPath, name);
+      git(repoPath, "pull", pull, "origin", "main");
+      commitIn(repoPath, own[0]);
+    }, judges("APPROVED"));
+    given(await zp.chatSend({ ...chat, text: "Write it" }));
+    await until(() => !turns.isWorking(chat.chatId));
+    const reviewed = [...engine.last.prompt.matchAll(/^• \[\w+\] (.+)$/gm)].map(([, name]) => name);
+    assert.deepEqual(reviewed, own.toSorted(), pull);
+  }
 });
 
 test("the reviewer is told that earlier work is left out, but not when the project was too slow to be read beforehand", async (t) => {

@@ -134,7 +134,7 @@ async function fromGit({ git, home }: Surroundings, turn: EndedTurn, own: OwnEdi
       // A repository without a snapshot was made by the turn, lies outside or was slow. The files' times must do for it.
       const start = before.repos.get(root) ?? (await snapshotSince(git, root, before.at, wanted));
       const files: RecordedFile[] = [];
-      for (const diff of await getTurnDiff(git, root, start, wanted)) {
+      for (const diff of await getTurnDiff(git, root, start, { sinceMs: before.at, wanted })) {
         const full = join(root, diff.rel);
         const facts = fileFacts(diff.binary ? undefined : await readSmallFile(full));
         const file = { ...diff, ...facts, path: join(name, diff.rel), root, diff: mask(diff.diff) };

@@ -92,16 +92,17 @@ export async function snapshotSince(
   return { head: stdout.trim(), files: new Map(states.flat()) };
 }
 
-/** What has changed since the snapshot, commits included. Only the files that are `wanted` are read. */
+/** What has changed since the snapshot, which is of `sinceMs`. Only the files that are `wanted` are read. */
 export async function getTurnDiff(
   git: Git,
   root: string,
   before: WorktreeSnapshot,
-  wanted: (rel: string) => boolean,
+  { sinceMs, wanted }: { sinceMs: number; wanted(rel: string): boolean },
 ): Promise<FileDiff[]> {
   const { head, paths: changed } = await statusOf(git, root);
   const base = before.head;
-  const committed = head && head !== base ? withoutPackages(await committedPaths(git, root, base, head)) : [];
+  const committed =
+    head && head !== base ? withoutPackages(await committedPaths(git, root, { base, head, sinceMs })) : [];
   const paths = [...new Set([...before.files.keys(), ...changed, ...committed])].filter(wanted).sort();
   if (paths.length === 0) return [];
 
@@ -180,12 +181,29 @@ function withoutPackages(paths: string[]): string[] {
   return paths.filter((path) => !INSTALLED_PACKAGE.test(path));
 }
 
-/** What commits have changed since `base`. Nothing if that commit is gone, and all files without one. */
-async function committedPaths(git: Git, root: string, base: string, head: string): Promise<string[]> {
+/**
+ * What commits have changed since `base`. Nothing if that commit is gone, and all files without one. What came with a
+ * "git pull" is the work of others, and counts only if the turn's own commits have changed the file too.
+ */
+async function committedPaths(
+  git: Git,
+  root: string,
+  { base, head, sinceMs }: { base: string; head: string; sinceMs: number },
+): Promise<string[]> {
+  const look = async (...args: string[]) => (await git.runWith(root, args, { onlyLooks: true })).stdout;
   const form = ["-r", "--name-only", "-z"];
-  const args = base ? ["diff-tree", ...form, base, head] : ["ls-tree", ...form, head];
-  const { stdout } = await git.runWith(root, args, { onlyLooks: true });
-  return stdout.split("\0").filter(Boolean);
+  const pathsOf = (text: string) => text.split("\0").filter(Boolean);
+  if (!base) return pathsOf(await look("ls-tree", ...form, head));
+
+  const since = `--since=${new Date(sinceMs).toISOString()}`;
+  // To show signatures, git would start a program that the repository names.
+  const lines = ["-z", "--no-show-signature", "--format=%H %gs"];
+  const moves = pathsOf(await look("reflog", ...lines, since, "HEAD")).reverse();
+  const commits = [base, ...moves.map((move) => move.split(" ", 1)[0]!)];
+  const own = moves.flatMap((move, at) => (/^\w+ pull\b/.test(move) ? [] : [commits.slice(at, at + 2)]));
+  const steps = own.length < moves.length ? own : [[base, head]];
+  const found = await inBatches(steps, async (step) => pathsOf(await look("diff-tree", ...form, ...step)));
+  return found.flat();
 }
 
 /** A link's content is the text of its target. */

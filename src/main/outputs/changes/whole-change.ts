@@ -42,6 +42,8 @@ export async function wholeChange(
   const folder = realPathIfMade(given);
   const { paths: written } = ownEdits(toolRows, given, home);
 
+  const sinceMs = before?.at ?? since;
+
   async function read(tree: RepoRoot, outside: boolean): Promise<ChangedRepository[]> {
     const { path } = tree;
     let [count, bytes, more] = [0, 0, 0];
@@ -61,8 +63,8 @@ export async function wholeChange(
       return fits;
     }
     try {
-      const start = before?.repos.get(path) ?? (await snapshotSince(git, path, before?.at ?? since));
-      const files = await getTurnDiff(git, path, start, isRead);
+      const start = before?.repos.get(path) ?? (await snapshotSince(git, path, sinceMs));
+      const files = await getTurnDiff(git, path, start, { sinceMs, wanted: isRead });
       // The others may be hundreds, such as what a build has made before there is a `.gitignore`.
       const isOther = ({ rel }: FileDiff) => Number(!written.has(join(path, rel)));
       files.sort((one, other) => isOther(one) - isOther(other));
