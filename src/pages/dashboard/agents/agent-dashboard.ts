@@ -21,6 +21,7 @@ import { state } from "./model/state.ts";
 import { passEventsTo } from "./model/view-events.ts";
 import { anyAnswering } from "./model/work/send-state.ts";
 import { callParts, drawParts, openPane, tellParts } from "./shell/assembly.ts";
+import { bindCopying } from "./shell/copying.ts";
 import { notifyHome } from "./shell/home-hook.ts";
 import { bindKeys } from "./shell/keys.ts";
 import { keepModelCurrent, loadModels, loadUnsent } from "./shell/model-start.ts";
@@ -54,6 +55,7 @@ export function bindAgentsView(host: ViewHost): () => Promise<void> {
   followPresses(redraw.hold, redraw.letGo);
   keepModelCurrent();
   bindKeys();
+  bindCopying();
   bindPushes(host.show);
   onSwitchChange(() => redraw.all());
   followVisibility();
