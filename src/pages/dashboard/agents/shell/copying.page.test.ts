@@ -32,3 +32,12 @@ test("an answer is copied from a dark window as from a light one, and the window
   document.documentElement.dataset.agentTheme = "light";
   assert.equal(dark, await copied());
 });
+
+test("copied links lead to their web page or mail, and those to files nowhere", async () => {
+  const said = "[guide](www.a.b/?q=1) [Ada](mailto:ada@a.b) [cart](src/cart.ts)";
+  await openWith(exchange("Hi", said));
+  const mail = new DOMParser().parseFromString(await copied(), "text/html");
+  const addresses = [...mail.querySelectorAll("a")].map((link) => link.getAttribute("href"));
+  assert.deepEqual(addresses, ["https://www.a.b/?q=1", "mailto:ada@a.b", null]);
+  await until(() => !answer().querySelector("[href]"));
+});

@@ -49,7 +49,8 @@ export function addressCode(code: HTMLElement, address: string): HTMLElement {
   return code;
 }
 
-function openableAddress(target: string): string {
+/** The address that a program outside can open, too: of a web page, or of mail. Empty for any other target. */
+export function openableAddress(target: string): string {
   return /^\s*mailto:/i.test(target) ? target.trim() : webLinkAddress(target);
 }
 
