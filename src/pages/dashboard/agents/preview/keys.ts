@@ -43,6 +43,11 @@ export function refuseSearch(): void {
   flashNote("You can't search for a word here yet.");
 }
 
+/** Selects what the open tab shows. The browser would select the whole page, and so the chat too. */
+export function selectColumnTab(): void {
+  getSelection()!.selectAllChildren(element("agentPreviewDom")!);
+}
+
 /** A key that is held down acts once, here and below. */
 export function newColumnTab({ repeat }: KeyboardEvent): void {
   if (repeat) return;

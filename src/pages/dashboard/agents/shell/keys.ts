@@ -66,6 +66,7 @@ import {
   refuseSearch,
   reloadColumnTab,
   reopenColumnTab,
+  selectColumnTab,
   stepBack,
 } from "../preview/keys.ts";
 import { isCloseShellKey } from "../preview/terminal/close-key.ts";
@@ -130,6 +131,11 @@ const KEYS: KeyRow[] = [
   { key: command("l"), when: hasAddressField, run: goToAddressField },
   { key: command("f"), when: () => focusIsInColumn() && !columnHearsTyping(), run: refuseSearch },
   { key: isReloadKey, when: () => focusIsIn("preview"), run: reloadColumnTab },
+  {
+    key: command("a"),
+    when: () => focusIsIn("preview") && !document.activeElement!.matches(TEXT_FIELD),
+    run: selectColumnTab,
+  },
   { key: plain("Escape"), when: () => !popupIsOpen() && canStepBack(canStopByKey()), run: once(stepBack) },
   {
     key: (event) => Boolean(choiceButtonForKey(event)),

@@ -29,6 +29,16 @@ function isInSight(node: Element): boolean {
   return top > 0 && bottom < innerHeight && right <= innerWidth;
 }
 
+const letter = (word: string) =>
+  zipSync({
+    "_rels/.rels": strToU8(
+      '<Relationships><Relationship Id="d" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>',
+    ),
+    "word/document.xml": strToU8(
+      `<w:document xmlns:w="w"><w:body>${`<w:p><w:r><w:t>${word}</w:t></w:r></w:p>`.repeat(200)}</w:body></w:document>`,
+    ),
+  });
+
 test("a file opens at the asked line however long it is, keeps its place, and a deleted one shows what it was", async () => {
   await openShop();
   await openFile("long.ts", { content: "const a = 1;\n".repeat(30_000) }, { line: 25_000 });
@@ -46,6 +56,22 @@ test("a file opens at the asked line however long it is, keeps its place, and a 
   assert.deepEqual(texts(".agent-viewer .agent-line-code"), ["-- note", "select 1;"]);
   await click("long.ts");
   await until(() => isInSight(find(".agent-line.is-target")));
+});
+
+test("Ctrl+A in an open file selects all of it, and nothing of the chat", async () => {
+  await openShop();
+  const lines = Array.from({ length: 3000 }, (_, at) => `line ${at}`).join("\n");
+  for (const [name, file, words] of [
+    ["long.txt", { content: lines }, lines],
+    ["cart.csv", { content: "Name,Price\nMug,5" }, "Name\tPrice\nMug\t5"],
+    ["letter.docx", { bytes: letter("Dear") }, "Dear\n\n".repeat(200).trim()],
+  ] as const) {
+    await openFile(name, file);
+    await person.click(find(".agent-viewer"));
+    await press("Control+A");
+    await press("Control+C");
+    assert.equal((await navigator.clipboard.readText()).trim(), words);
+  }
 });
 
 test("a Markdown edit never replaces a newer file unasked, and a file that is not UTF-8 is not edited", async () => {
@@ -426,15 +452,6 @@ test("a Word file that a script has made has bullets, margins and the colours of
 });
 
 test("a Word file that is written anew stays on screen until it is drawn, and where it is read", async () => {
-  const letter = (word: string) =>
-    zipSync({
-      "_rels/.rels": strToU8(
-        '<Relationships><Relationship Id="d" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>',
-      ),
-      "word/document.xml": strToU8(
-        `<w:document xmlns:w="w"><w:body>${`<w:p><w:r><w:t>${word}</w:t></w:r></w:p>`.repeat(200)}</w:body></w:document>`,
-      ),
-    });
   await openShop();
   const file = await openFile("letter.docx", { bytes: letter("Dear") });
   const first = find(".agent-viewer");
