@@ -30,7 +30,10 @@ export function usesConnectors(takeNote: string): RealCase {
       pc.app().zp.chatSend({ ...pc.chat, text, connectorConnectionIds: ids });
     given(await send("Use them", connectionIds));
     assert.deepEqual(server.notes, ["first"]);
-    assert.match(conversationOf(pc.model.received("Use them").at(-1)), /"messages": \[\]/);
+    assert.match(
+      conversationOf(pc.model.received("Use them").at(-1)),
+      /\{"result":\["first"\]\}.*"messages": \[\]/s,
+    );
 
     // The process is the same, so it still has the tools. But they reach nothing.
     given(await send("Use them again", []));

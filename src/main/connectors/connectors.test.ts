@@ -134,7 +134,8 @@ test("a server's tools are one chat's, and end with its turn, its switch, its si
   await one.during(
     async () => {
       assert.match(await one.call(), /only plans, and take_note may change/);
-      assert.match(await one.call({ tool: "read_notes" }), /"ok":true/);
+      // Claude takes no bare list.
+      assert.match(await one.call({ tool: "read_notes" }), /"ok":true.*"structuredContent":{"result":\["x",/);
     },
     ids,
     { mode: "planner" },

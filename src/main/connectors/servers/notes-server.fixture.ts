@@ -31,8 +31,11 @@ const TOOLS = ["take_note", "read_notes"].map((name) => ({
   description: `${name} of the notes`,
   inputSchema: { type: "object" as const },
   annotations: { readOnlyHint: name === "read_notes", destructiveHint: false, openWorldHint: false },
-  // Like some well-known servers, this one describes its results by a shape that isn't there.
-  outputSchema: { type: "object" as const, properties: { note: { $ref: "#/$defs/Note" } } },
+  // Like some well-known servers, this one describes results by a shape that isn't there, and some as a list.
+  outputSchema:
+    name === "read_notes"
+      ? { type: "array" }
+      : { type: "object", properties: { note: { $ref: "#/$defs/Note" } } },
 }));
 
 /** With `isOpenId` it gives a renewal token only to an app that has registered and asked for the right to one. */
@@ -149,7 +152,9 @@ export async function openNotesServer(
     if (state.session) (response as ServerResponse).setHeader("mcp-session-id", state.session);
     const server = new Server({ name: "notes", version: "1" }, { capabilities: { tools: {} } });
     server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: state.tools }));
-    server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
+    // A handler that is set for calls may not answer with a list.
+    server.fallbackRequestHandler = async (call) => {
+      const { params } = CallToolRequestSchema.parse(call);
       // Like some servers, this one quotes a token in its refusal.
       if (params.arguments?.text === "")
         throw new McpError(ErrorCode.InvalidParams, `text is empty, ${headers.authorization}`);
@@ -158,8 +163,8 @@ export async function openNotesServer(
       if (params.name === "read_notes") await state.beforeReading();
       if (params.name === "take_note") state.notes.push(params.arguments?.text);
       const text = JSON.stringify({ notes: state.notes, asked: headers.authorization });
-      return { content: [{ type: "text", text }] };
-    });
+      return { content: [{ type: "text", text }], structuredContent: [...state.notes] };
+    };
     const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
     await server.connect(transport as never);
     await transport.handleRequest(request, response, body);

@@ -20,7 +20,13 @@ import {
 } from "@modelcontextprotocol/sdk/server/auth/errors.js";
 import type { OAuthClientInformationMixed, OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
-import { ErrorCode, ListToolsResultSchema, McpError, ResultSchema } from "@modelcontextprotocol/sdk/types.js";
+import {
+  ErrorCode,
+  ListToolsResultSchema,
+  McpError,
+  ResultSchema,
+  ToolSchema,
+} from "@modelcontextprotocol/sdk/types.js";
 import { fieldsOf, parseJson, textOf } from "../../../common/rules/loose-json.ts";
 import { PlainError } from "../../../common/rules/plain-error.ts";
 import { fetchAnywhere } from "../../base/network-proxy.ts";
@@ -36,6 +42,11 @@ const CLOSE_MS = 2000;
 /** A server that never ends its list must not fill the memory. */
 const MOST_PAGES = 50;
 const ABOUT_US = { name: "tamsel", version: "1" };
+/**
+ * Tools without the description of their results, which nothing here needs. The library's own `listTools` refuses the
+ * whole list when it can't check the results of one tool, or when they are no record.
+ */
+const TOOL_LIST = ListToolsResultSchema.extend({ tools: ToolSchema.omit({ outputSchema: true }).array() });
 /** With these codes the library tells that no answer came. Any other is in the server's own answer. */
 const WITHOUT_ANSWER: readonly number[] = [ErrorCode.ConnectionClosed, ErrorCode.RequestTimeout];
 
@@ -153,9 +164,8 @@ async function readTools(
     const tools: ConnectorTool[] = [];
     let cursor: string | undefined;
     for (let page = 0; page < MOST_PAGES; page++) {
-      // The library's own `listTools` refuses the whole list if it can't check the results of one tool.
       const request = { method: "tools/list", params: { cursor } };
-      const answer = await client.request(request, ListToolsResultSchema, options);
+      const answer = await client.request(request, TOOL_LIST, options);
       tools.push(...answer.tools.map(asKept));
       cursor = answer.nextCursor;
       if (!cursor) break;
@@ -215,11 +225,13 @@ export async function openSession(address: string, signing: Signing) {
   await client.connect(transport as Transport, { timeout: CALL_MS });
 
   return {
-    /** The server's own answer. */
+    /** The server's own answer. Claude refuses one whose data is a bare list, so that gets a name. */
     async call(name: string, args: Record<string, unknown>): Promise<object> {
       const request = { method: "tools/call", params: { name, arguments: args } };
       try {
-        return await client.request(request, ResultSchema, { timeout: TOOL_MS });
+        const answer = await client.request(request, ResultSchema, { timeout: TOOL_MS });
+        const { structuredContent: data } = answer;
+        return Array.isArray(data) ? { ...answer, structuredContent: { result: data } } : answer;
       } catch (error) {
         if (error instanceof McpError && !WITHOUT_ANSWER.includes(error.code))
           throw new RefusedCall(error.message, { cause: error });
