@@ -22,6 +22,9 @@ import {
   wholeComposerSelected,
 } from "./whole-selection.ts";
 
+/** Two characters that a key for a word takes together, though they are no word. */
+const TWO_SIGNS = /^[^\p{L}\p{N}\s]{2}$/u;
+
 export function bindEditing(pane: Pane): void {
   const box = messageBox(pane);
   box.addEventListener("beforeinput", (event) => onBeforeInput(pane, event));
@@ -73,8 +76,10 @@ function onDeleteKey(pane: Pane, event: KeyboardEvent): boolean {
   const isForWord = hasCommandKey(event);
   const direction = event.key === "Delete" ? 1 : -1;
   let letter = direction > 0 ? selectionStart : selectionStart - 1;
-  // These keys pass over blanks. If they took only a word of a token, the paste would be gone, and nearly look as before.
+  // These keys take blanks, and then all signs in a row, such as a token's bracket with the full stop behind it. If
+  // they took only a part of a token, the paste would be gone, and nearly look as before.
   while (isForWord && value[letter] === " ") letter += direction;
+  while (isForWord && TWO_SIGNS.test(`${value[letter]}${value[letter + direction]}`)) letter += direction;
   if (deleteTokenAtCaret(pane, letter)) return true;
   if (isForWord) return false;
 

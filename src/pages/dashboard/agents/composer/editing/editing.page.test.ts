@@ -82,9 +82,16 @@ test("a key that deletes a word takes all of a paste's token", async () => {
     await person.press("Control+z");
     assert.equal(held().includes(`${token(1)} `), true);
   }
-  // At the start of a line it only takes the line break.
-  for (const key of ["Control+End", "Shift+Enter", "Control+Backspace"]) await person.press(key);
-  assert.equal(held().includes(token(1)), true);
+  // It takes no more than from other text: at the start of a line only the line break.
+  for (const [text, left] of [
+    [`see ${token(1)}.\n`, `see ${token(1)}.`],
+    [`see ${token(1)} ...`, `see ${token(1)} `],
+    [`see ${token(1)}, `, "see "],
+  ] as const) {
+    box().value = text;
+    await person.press("Control+Backspace");
+    assert.equal(box().value, left);
+  }
 });
 
 test("what undo changes in a long draft comes into sight", async () => {

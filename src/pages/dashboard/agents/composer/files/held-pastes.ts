@@ -59,13 +59,17 @@ export function expandToken(pane: Pane, held: HeldPaste, { keepsCaret = false } 
   else if (range[0] >= 0) editDraft(pane, { insert: held.text, range, keepsCaret });
 }
 
-/** Returns whether the letter at that place belonged to a token, which is then gone as a whole. */
+/**
+ * Returns whether the letter at that place belonged to a token, which is then gone as a whole, with all between it and
+ * the caret.
+ */
 export function deleteTokenAtCaret(pane: Pane, letter: number): boolean {
-  const range = readComposer(pane)
+  const caret = messageBox(pane).selectionStart;
+  const token = readComposer(pane)
     .pastes.map((held) => rangeOf(pane, held))
     .find(([start, end]) => start >= 0 && start <= letter && letter < end);
-  if (range) editDraft(pane, { insert: "", range });
-  return range !== undefined;
+  if (token) editDraft(pane, { insert: "", range: [Math.min(caret, token[0]), Math.max(caret, token[1])] });
+  return token !== undefined;
 }
 
 /** Where a paste's token is in the box. Begins at -1 while a recalled message has taken the draft's place. */
