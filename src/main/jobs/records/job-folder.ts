@@ -19,7 +19,8 @@ const STALE_MS = 120_000;
  */
 const QUIET_MS = 10_000;
 const START_GRACE_MS = 30_000;
-const TAIL_BYTES = 16_384;
+/** What `tailJob` reads. */
+export const TAIL_BYTES = 16_384;
 
 type Marker = "cancel" | "seen" | "reported";
 

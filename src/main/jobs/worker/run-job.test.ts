@@ -1,7 +1,7 @@
 /** Real commands, handed over through `tamsel-job` and run by real workers. */
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, type TestContext, test } from "node:test";
 import { scratchFolder } from "../../../../test/folders.ts";
@@ -96,15 +96,18 @@ describe("a job", { concurrency: 4, ...POSIX }, () => {
     assert.ok(readFileSync(join(shop.root, "work", "output.log"), "utf8").includes(pairs.join("")));
   });
 
-  test("that floods its log fills it to the limit, and is counted to the end", async (t) => {
+  test("that floods its log keeps the first 8 MB and the latest output", async (t) => {
     const shop = workshop(t);
-    await shop.start("head -c 20000000 /dev/zero");
-    assert.partialDeepStrictEqual(await shop.end(), {
-      status: "succeeded",
-      logTruncated: true,
-      outputBytes: 2e7,
-    });
-    assert.equal(statSync(join(shop.root, "work", "output.log")).size, LOG_LIMIT);
+    const flood = "head -c 20000000 /dev/zero | tr '\\0' x; echo; echo 'ValueError: 🌡 too hot'";
+    await shop.start(`echo first; ${flood}; ${untilFile("goOn")}; exit 1`);
+    await until(() => shop.log().endsWith("\nValueError: 🌡 too hot\n"), "the latest output of a running job");
+    writeFileSync(join(shop.cwd, "goOn"), "");
+    const { outputBytes = 0, ...job } = await shop.end();
+    assert.partialDeepStrictEqual(job, { status: "failed", logTruncated: true });
+    assert.ok(outputBytes > 2e7, `${outputBytes}`);
+    const log = readFileSync(join(shop.root, "work", "output.log"), "utf8");
+    assert.match(log, /^first\nx+\n\[Tamsel\] .+\nx+\nValueError: 🌡 too hot\n$/);
+    assert.ok(log.length > LOG_LIMIT && log.length < LOG_LIMIT + 20_000, `${log.length}`);
   });
 
   test("that ignores SIGTERM is killed at a cancel, with its child", async (t) => {

@@ -1,13 +1,13 @@
 /** The process that sits through a job. It outlives the turn and the app, and tells nobody but the job's folder. */
 import { randomUUID } from "node:crypto";
-import { appendFileSync, existsSync, openSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, openSync, readFileSync, writeFileSync, writeSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { ProductEvent } from "../../../common/rules/analytics/events.ts";
 import { processStart } from "../../base/programs/process-start.ts";
 import { type Environment, hostOs } from "../../base/system.ts";
 import { countFromTool } from "../../base/tool-analytics.ts";
-import { awakeMs, hasMarker, writeState } from "../records/job-folder.ts";
+import { awakeMs, hasMarker, TAIL_BYTES, writeState } from "../records/job-folder.ts";
 import { projectOf } from "../records/job-place.ts";
 import { deadlineOf, type JobRecord } from "../records/job-record.ts";
 import { jobKind } from "./job-kind.ts";
@@ -15,6 +15,7 @@ import { type JobShell, type ShellEnd, startShell } from "./job-shell.ts";
 import { createStallRule, groupCpuSeconds, type StallLimits, stallError } from "./stall-rule.ts";
 
 export const LOG_LIMIT = 8 * 1024 * 1024;
+const LEFT_OUT = Buffer.from("\n[Tamsel] Some output is left out here, since the log passed 8 MB.\n");
 const CHECK_MS = 1000;
 const STOP_GRACE_MS = 2000;
 const READY_CHECK_MS = 30_000;
@@ -39,6 +40,8 @@ class JobWorker {
   /** May be empty. */
   readonly #project: string;
   readonly #log: number;
+  #loggedBytes = 0;
+  #logEnd = Buffer.alloc(0);
   readonly #stallLimits: StallLimits;
   readonly #stallRule: ReturnType<typeof createStallRule>;
   #shell: JobShell | undefined;
@@ -57,7 +60,7 @@ class JobWorker {
     this.#project = projectOf(dirname(folder));
     const counted = { job_kind: jobKind(record), operation_id: randomUUID() };
     this.#count = (event, props) => countFromTool(env, event, { ...counted, ...props });
-    this.#log = openSync(join(folder, "output.log"), "a", 0o600);
+    this.#log = openSync(join(folder, "output.log"), "w", 0o600);
     const mayBeQuiet = record.keepRunning || hostOs() === "win32";
     const windowMs = mayBeQuiet ? 0 : (record.stallMs ?? this.#tuned("STALL", 300_000));
     this.#stallLimits = { windowMs, crashQuietMs: Math.min(windowMs, this.#tuned("CRASH_QUIET", 60_000)) };
@@ -207,16 +210,26 @@ class JobWorker {
 
   #take(piece: Buffer): void {
     const record = this.#record;
-    const room = LOG_LIMIT - (record.outputBytes ?? 0);
     record.outputBytes = (record.outputBytes ?? 0) + piece.length;
     record.lastOutputAt = Date.now();
     this.#outputTail = (this.#outputTail + piece.subarray(-TAIL_CHARS).toString()).slice(-TAIL_CHARS);
-    if (piece.length > room) record.logTruncated = true;
-    if (room > 0) this.#orFail(() => appendFileSync(this.#log, piece.subarray(0, room)));
+    this.#write(piece);
   }
 
   #note(text: string): void {
-    this.#orFail(() => appendFileSync(this.#log, `\n[Tamsel] ${text}\n`));
+    this.#write(Buffer.from(`\n[Tamsel] ${text}\n`));
+  }
+
+  /** Behind the first 8 MB stands the latest output, since hours of a progress bar may end in an error. */
+  #write(piece: Buffer): void {
+    const room = Math.max(0, LOG_LIMIT - this.#loggedBytes);
+    this.#loggedBytes += piece.length;
+    this.#orFail(() => appendFileSync(this.#log, piece.subarray(0, room)));
+    if (piece.length <= room) return;
+    this.#record.logTruncated = true;
+    const end = Buffer.concat([this.#logEnd, piece.subarray(room)]);
+    this.#logEnd = end.length > TAIL_BYTES ? Buffer.concat([LEFT_OUT, end.subarray(-TAIL_BYTES)]) : end;
+    this.#orFail(() => writeSync(this.#log, this.#logEnd, 0, this.#logEnd.length, LOG_LIMIT));
   }
 
   #orFail(write: () => void): void {
