@@ -128,13 +128,15 @@ export class OpenFile {
     if (this.#keepsPlace && last && fresh && fresh !== last) {
       const place = { left: last.scrollLeft, top: last.scrollTop };
       whenShown(fresh, () => fresh.scrollTo(place));
-      this.#keepsPlace = false;
     }
+    this.#keepsPlace = false;
     // Otherwise its keys would no longer scroll, and what is typed over it would not reach the message box. Whoever has
     // pressed something else by then stays there.
     if (fresh && fresh !== last && last?.contains(document.activeElement))
       whenShown(fresh, () => document.activeElement?.contains(fresh) && fresh.focus({ preventScroll: true }));
-    this.#drawn = keepingPlace(drawn);
+    // A view that has changed in place, such as that of a log, goes on where it is.
+    const isSame = drawn.body === this.#drawn.body;
+    this.#drawn = isSame ? { ...drawn, entered: this.#drawn.entered } : keepingPlace(drawn);
     redrawPreview();
   }
 

@@ -1,5 +1,6 @@
 /** A file as numbered lines, and its changes against the last commit. */
 
+import type { PreviewFile } from "../../../../common/contract/records/preview.ts";
 import { type DiffLine, lineNumber, parseDiff } from "../../../../common/rules/preview/diff-layout.ts";
 import { extension } from "../../../../common/rules/preview/file-kinds.ts";
 import { h } from "../../../design/elements.ts";
@@ -8,6 +9,7 @@ import type { TabView } from "../model/preview/tabs.ts";
 import {
   colourLines,
   diffRow,
+  drawChunks,
   inChunks,
   lineRow,
   linesNode,
@@ -25,7 +27,7 @@ export const sourceTab = fileKind({
 
 /** The changes in the view "diff", and the text in any other. */
 export function linesView(open: OpenFile): TabView {
-  const body = scrollArea(open.tab.label, open.view === "diff" ? diffNode(open) : sourceNode(open));
+  const body = open.view === "diff" ? scrollArea(open.tab.label, diffNode(open)) : sourceArea(open);
   open.line = 0;
   const target = body.querySelector(".is-target");
   if (target) whenShown(body, () => target.scrollIntoView({ block: "center", inline: "start" }));
@@ -41,18 +43,43 @@ export function textMeta({ file: { missing, size, kind, path, content = "" } }: 
   );
 }
 
-function sourceNode({ file: { content = "", path, missing, diff }, line }: OpenFile): HTMLElement {
+/** What the rows of each text on show are drawn from. */
+const texts = new WeakMap<HTMLElement, { lines: CodeRun[][] }>();
+
+/**
+ * The next version of a file changes only the rows from the first new one on, so a log that grows every second can be
+ * scrolled, selected and copied.
+ */
+function sourceArea({ file, line, shown, tab }: OpenFile): HTMLElement {
+  const lines = linesOf(file);
+  const before = shown.body as HTMLElement;
+  const last = line ? undefined : texts.get(before);
+  const area = last ? before : scrollArea(tab.label, linesNode(0, []));
+  area.querySelector(".is-target")?.classList.remove("is-target");
+  const text = last ?? { lines: [] };
+  const changed = lines.findIndex((runs, at) => !isSameLine(runs, text.lines[at]));
+  // A row that is drawn when it comes into sight takes its line from here. Its own would keep a whole version in memory.
+  text.lines = lines;
+  texts.set(area, text);
+  const rowOf = (at: number) => marked(lineRow([at + 1], text.lines[at]!.map(inSteps)), at + 1 === line);
+  const rows = area.firstElementChild as HTMLElement;
+  rows.style.setProperty("--digits", `${String(lines.length).length}`);
+  drawChunks(rows, rowOf, { from: changed < 0 ? lines.length : changed, to: lines.length }, line - 1);
+  return area;
+}
+
+const isSameLine = (runs: CodeRun[], last: CodeRun[] | undefined) =>
+  runs.length === last?.length &&
+  runs.every(({ kind, text }, at) => kind === last[at]!.kind && text === last[at]!.text);
+
+function linesOf({ content = "", path, missing, diff }: PreviewFile): CodeRun[][] {
   // All that is left of a deleted file is in its diff.
   const text = missing
     ? parseDiff(diff)
         .flatMap(({ lines }) => lines.map(({ s }) => s))
         .join("\n")
     : content;
-  const lines = runsByLine(text.replace(/^\uFEFF/, "").replaceAll("\r\n", "\n"), languageForPath(path));
-  const rowOf = (runs: CodeRun[], at: number) =>
-    marked(lineRow([at + 1], runs.map(inSteps)), at + 1 === line);
-  const rows = inChunks(lines, rowOf, line - 1);
-  return linesNode(lines.length, rows);
+  return runsByLine(text.replace(/^\uFEFF/, "").replaceAll("\r\n", "\n"), languageForPath(path));
 }
 
 /** A progress bar writes over itself. Its steps lie below each other, but are one line, as grep and sed count. */

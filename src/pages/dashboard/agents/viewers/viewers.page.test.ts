@@ -569,6 +569,49 @@ test("an open file is read again only when it was written, and then stays where 
   assert.equal((find(".agent-editor textarea") as HTMLTextAreaElement).value, "Old");
 });
 
+test("a log stays where it is read and selected while it grows, also after a jump to a line", async () => {
+  await openShop();
+  const steps = (from: number, to: number) =>
+    Array.from({ length: to - from }, (_, at) => `step ${from + at}\n`).join("");
+  const file = await openFile("train.log", { content: `${steps(0, 90)}step 9` });
+  const write = async (content: string) => {
+    Object.assign(file, { content, mtimeMs: file.mtimeMs! + 1 });
+    bridge.push("onPreviewFileWritten", { path: file.path });
+    const lines = content.split("\n").map((line, at) => `${at + 1}${line || " "}`);
+    await until(() => texts(".agent-viewer .agent-line").join("\n") === lines.join("\n"), content.slice(-20));
+  };
+  getSelection()!.selectAllChildren(document.querySelectorAll(".agent-viewer .agent-line-code")[80]!);
+  for (const more of [
+    steps(90, 95),
+    `${steps(90, 250)}\n\n\n`,
+    `${steps(90, 250)}half`,
+    steps(90, 301),
+    "",
+  ]) {
+    await write(`${steps(0, 90)}${more}`);
+    assert.equal(String(getSelection()), "step 80");
+  }
+  // The log is begun anew, or emptied.
+  for (const content of [steps(1000, 1150), "", steps(0, 450)]) await write(content);
+  // Its end was seen before, and grows out of sight.
+  for (const place of [1e6, 0]) {
+    find(".agent-viewer").scrollTop = place;
+    await settled();
+  }
+  await write(steps(0, 500));
+  find(".agent-viewer").scrollTop = 1e6;
+  await settled();
+  assert.ok(isInSight([...document.querySelectorAll(".agent-viewer .agent-line")].at(-2)!));
+
+  await (await previewColumn()).openPath(file.path, { line: 400 });
+  await until(() => [...document.querySelectorAll(".agent-line.is-target")].some(isInSight));
+  assert.equal(find(".agent-line.is-target").textContent, "400step 399");
+  find(".agent-viewer").scrollTop = 900;
+  await write(steps(0, 501));
+  await settled();
+  assert.equal(find(".agent-viewer").scrollTop, 900);
+});
+
 test("a workbook that is written stays on its sheet and at its row, also behind a new sheet", async () => {
   await openShop();
   const sheet = (name: string, cell: string) => ({

@@ -9,6 +9,12 @@ const CHUNK_ROWS = 100;
 /** Beyond this many rows, a chunk is built only when it comes into sight. */
 const EAGER_ROWS = 1000;
 
+type RowOf = (at: number) => Node;
+/** Without the row at `to`. */
+interface Stretch {
+  from: number;
+  to: number;
+}
 export type Colours = Map<DiffLine, CodeRun[]>;
 
 /** The text is coloured whole, so that a comment over several lines is read as one. */
@@ -66,16 +72,41 @@ export function linesNode(largest: number, rows: Node[]): HTMLElement {
 /** Rows in chunks that the browser skips while they are out of sight. The one with the row `wanted` is built at once. */
 export function inChunks<Item>(items: Item[], rowOf: (item: Item, at: number) => Node, wanted = 0): Node[] {
   if (items.length <= CHUNK_ROWS) return items.map(rowOf);
-  return Array.from({ length: Math.ceil(items.length / CHUNK_ROWS) }, (_, index) => {
-    const from = index * CHUNK_ROWS;
-    const own = items.slice(from, from + CHUNK_ROWS);
-    const chunk = h("div", { class: "agent-line-chunk", style: `--rows: ${own.length}` });
-    const fill = () => chunk.firstChild || chunk.append(...own.map((item, at) => rowOf(item, from + at)));
-    if (from < EAGER_ROWS || index === Math.floor(wanted / CHUNK_ROWS)) fill();
+  return chunksOf((at) => rowOf(items[at]!, at), { from: 0, to: items.length }, wanted);
+}
+
+/**
+ * Draws the rows from the one at `from` on, also over older ones. Those before it stay, with what the user has selected
+ * in them.
+ */
+export function drawChunks(node: HTMLElement, rowOf: RowOf, { from, to }: Stretch, wanted = 0): void {
+  let next = from - (from % CHUNK_ROWS);
+  const [chunk, ...later] = [...node.children].slice(next / CHUNK_ROWS) as HTMLElement[];
+  for (const old of later) old.remove();
+  if (chunk?.firstChild && from > next) {
+    while (chunk.childElementCount > from - next) chunk.lastChild!.remove();
+    next = Math.min(next + CHUNK_ROWS, to);
+    chunk.append(...rowsOf(rowOf, { from, to: next }));
+    // Out of sight, the browser would go on with the height that it has seen last.
+    chunk.style.contentVisibility = "visible";
+  } else chunk?.remove();
+  node.append(...chunksOf(rowOf, { from: next, to }, wanted));
+}
+
+function chunksOf(rowOf: RowOf, { from, to }: Stretch, wanted: number): HTMLElement[] {
+  return Array.from({ length: Math.ceil((to - from) / CHUNK_ROWS) }, (_, index) => {
+    const start = from + index * CHUNK_ROWS;
+    const own = { from: start, to: Math.min(start + CHUNK_ROWS, to) };
+    const chunk = h("div", { class: "agent-line-chunk", style: `--rows: ${own.to - own.from}` });
+    const fill = () => chunk.firstChild || chunk.append(...rowsOf(rowOf, own));
+    if (start < EAGER_ROWS || (wanted >= own.from && wanted < own.to)) fill();
     else whenInSight(chunk, fill);
     return chunk;
   });
 }
+
+const rowsOf = (rowOf: RowOf, { from, to }: Stretch) =>
+  Array.from({ length: to - from }, (_, at) => rowOf(from + at));
 
 /** `chunk` has the class of one, and room for its rows. */
 export function whenInSight(chunk: HTMLElement, fill: () => unknown): void {
