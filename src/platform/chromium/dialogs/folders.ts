@@ -6,10 +6,14 @@ import type { Os } from "../../desktop.ts";
 import { namedFolders } from "../../named-folders.ts";
 import type { FolderEntry, Place, ShownFolder } from "./messages.ts";
 
+/** A folder of data may hold 100,000 files. All at once, they would keep the app from everything else. */
+const READ_AT_ONCE = 100;
+
 export async function readFolder(path: string): Promise<FolderEntry[]> {
   const found = await readdir(path, { withFileTypes: true });
-  return Promise.all(
-    found.map(async (entry) => {
+  const entries: FolderEntry[] = [];
+  for (let from = 0; from < found.length; from += READ_AT_ONCE) {
+    const some = found.slice(from, from + READ_AT_ONCE).map(async (entry) => {
       // Follows links, so that a link to a folder is a folder. One that leads nowhere is still shown.
       const facts = await stat(join(path, entry.name)).catch(() => null);
       return {
@@ -18,8 +22,10 @@ export async function readFolder(path: string): Promise<FolderEntry[]> {
         size: facts?.size ?? 0,
         changed: facts?.mtimeMs ?? 0,
       };
-    }),
-  );
+    });
+    entries.push(...(await Promise.all(some)));
+  }
+  return entries;
 }
 
 export const isFolder = async (path: string): Promise<boolean> =>
