@@ -122,8 +122,8 @@ export interface RunningJob {
 /** How far a job has got. Without `text`, it only tells what the summaries of the job's output have cost. */
 export interface JobProgress {
   text?: string;
-  /** The job's own count, its last output, a model's summary, or a remark of the app. */
-  kind?: "output" | "raw" | "model" | "note";
+  /** The job's own count, its last output, or a model's summary. */
+  kind?: "output" | "raw" | "model";
   at?: number;
   tokens: { input: number; output: number };
 }

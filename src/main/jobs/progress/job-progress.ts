@@ -22,7 +22,6 @@ const SUMMARY_EVERY_MS = 180_000;
 const FIRST_SUMMARY_AFTER_MS = 60_000;
 /** Every summary is a CLI process of its own. */
 const MAX_IN_FLIGHT = 2;
-const TRUNCATED_NOTE = "The output passed 8 MB, so Tamsel stopped saving it. Progress can no longer be read.";
 
 export interface ProgressSource {
   root: string;
@@ -48,9 +47,8 @@ export function createJobProgress({ clock, log }: { clock: Clock; log: Log }) {
     for (const job of jobs.filter(awaited)) {
       const entry = byRoot.get(source.root)?.get(job.key) ?? newEntry();
       entries.set(job.key, entry);
-      if (job.logTruncated) show(entry, "note", TRUNCATED_NOTE, job.lastOutputAt ?? clock.now());
-      else readOutput(source, job, entry);
-      if (!job.logTruncated && isDue(job, entry)) void ask(source, job, entry);
+      readOutput(source, job, entry);
+      if (isDue(job, entry)) void ask(source, job, entry);
     }
     if (entries.size > 0) byRoot.set(source.root, entries);
     else byRoot.delete(source.root);
