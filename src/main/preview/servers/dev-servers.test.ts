@@ -200,6 +200,17 @@ test("a server that is started again while it still shuts down gets its port bac
   assert.equal(answer?.ok && answer.server.port, port, JSON.stringify(answer));
 });
 
+test("a server that ends with its input goes on until it is stopped", async (t) => {
+  const { servers, project, reaches } = setUp(t);
+  const script = `process.stdin.resume().on("end", process.exit); setTimeout(() => {${speaks("http://localhost:PORT", "")}}, 200)`;
+  const folder = project("watches", script);
+  await servers.start(folder, "launch:web");
+  const child = await childIn(folder);
+  await reaches("running", 20);
+  servers.stop(folder, "launch:web");
+  await until(() => !isRunning(child));
+});
+
 test("a server that can't start or dies says why", async (t) => {
   const { servers, project, changes, reaches } = setUp(t);
   const missing = await servers.start(

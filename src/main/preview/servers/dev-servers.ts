@@ -188,10 +188,12 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
       env: envIn({ ...shell.runEnv(entry.env), ...fixed, PATH: shell.loginPath() }, entry.cwd),
       // Windows ends what isn't detached with the app.
       detached: shell.os !== "win32",
-      stdio: ["ignore", "pipe", "pipe"],
       windowsHide: true,
     });
     if (child.pid === undefined) throw (await once(child, "error"))[0];
+    // Many watchers end with their input, so it stays open, and nothing is ever written to it. On Windows, a program
+    // that waits for it would hold up those that it starts.
+    if (shell.os === "win32") child.stdin.end();
 
     server.child = child;
     server.output = readOutput([child.stdout, child.stderr]);
