@@ -799,4 +799,16 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     given(await turn);
     assert.deepEqual(pc.rows().slice(-2), ["text: The helper found three.", "meta"]);
   },
+
+  async "git never waits for an editor that nobody sees"(open) {
+    const amend = "timeout 20 git commit --amend && echo over > amended";
+    const pc = await open({
+      env: { EDITOR: "vi" },
+      script: { "Amend it": [[{ run: amend }], [{ say: "Amended." }]] },
+    });
+    git(repository(pc.project), "config", "user.name", "Ada");
+    git(pc.project, "config", "user.email", "ada@example.test");
+    given(await pc.send("Amend it"));
+    assert.equal(pc.file("amended"), "over\n");
+  },
 };

@@ -76,7 +76,8 @@ export function turnSetup(
 ): TurnSetup {
   const { settings, choice } = input;
   const { shell, models } = input.services;
-  const own = { ...rules.env?.(settings), ...settings.env };
+  // An editor that Git opened for an agent would have no terminal, and never end. So Git takes the text as it is.
+  const own = { GIT_EDITOR: "true", ...rules.env?.(settings), ...settings.env };
   const told = rules.standingOnArgv || input.standingSent;
   const standing = told ? "" : standingPrompt(settings.mode, accessOf(settings).full, settings.modePaths);
   const isChat = settings.mode && !settings.lean;
