@@ -25,6 +25,9 @@ const installedLock = join(packages, ".installed-lock.json");
 const folders = (process.env.PATH ?? "").split(delimiter);
 const lastOfNpm = folders.findLastIndex((folder) => folder.endsWith("node-gyp-bin"));
 process.env.PATH = folders.slice(lastOfNpm + 1).join(delimiter);
+// npm names "vi" to its scripts if the user has chosen no editor. In the app's terminals, Git would open it in the
+// place of the system's own choice.
+if (process.env.npm_execpath && process.env.EDITOR === "vi") delete process.env.EDITOR;
 
 const [, , command, ...options] = process.argv;
 const isInstalled = existsSync(installedLock) && readFileSync(lock).equals(readFileSync(installedLock));

@@ -67,6 +67,19 @@ test("packages are installed only when the lock file changed, and then the scrip
   assert.equal(installs(), 2);
 });
 
+test("the script has the user's editor, and not the one that npm names without any", () => {
+  write("scripts/hello.ts", "console.log(process.env.EDITOR)");
+  setUp("hello");
+  const run = (own: object) =>
+    spawnSync(process.execPath, [join(folder, "scripts/setup.mjs"), "hello"], {
+      env: { ...env, npm_execpath: "npm-cli.js", ...own },
+      encoding: "utf8",
+    }).stdout;
+  assert.equal(run({ EDITOR: "vi" }), "undefined\n");
+  assert.equal(run({ EDITOR: "nano" }), "nano\n");
+  assert.equal(run({ EDITOR: "vi", npm_execpath: "" }), "vi\n");
+});
+
 test("packages stay as they are while an app runs on them", () => {
   setUp("hello");
   write("package-lock.json", "two");
