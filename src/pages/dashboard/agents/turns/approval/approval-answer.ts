@@ -7,7 +7,7 @@ import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
 import { redraw } from "../../model/redraw.ts";
 import { announce } from "../../model/view-events.ts";
-import { isAnswering } from "../../model/work/send-state.ts";
+import { runningPhase, workOf } from "../../model/work/chat-work.ts";
 
 /** What the user has done so far on an approval card. */
 export interface ApprovalDraft {
@@ -44,10 +44,11 @@ export function allowOnceRead(
 }
 
 /**
- * Looks only at the running turn, since a request that a crashed turn has left can't be answered any more.
+ * Looks only at the running turn, since a request that a crashed turn has left can't be answered any more. While the
+ * next turn is only being started, that one is still the newest in the chat.
  */
 export function waitingApprovals(chat: { id: string; messages: ChatMessage[] } | null): ApprovalRow[] {
-  if (!chat || !isAnswering(chat.id)) return [];
+  if (!chat || ["resting", "starting"].includes(runningPhase(workOf(chat.id)).is)) return [];
   const start = chat.messages.findLastIndex(
     (row) => row.kind === "meta" || (row.role === "user" && !row.joined),
   );

@@ -1,4 +1,4 @@
-import { exchange, user } from "../../../../../../test/pages/agents/records.ts";
+import { exchange, tool, user } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, paneView, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, frame, person, test, until } from "../../../../../../test/pages/harness.ts";
 import type { ApprovalRow } from "../../../../../common/contract/records/chat-message.ts";
@@ -48,6 +48,17 @@ test("a request that came before the window was opened can be answered in it", a
   bridge.tell(chatId, { kind: "activity", startedAt: Date.now() });
   await until(() => all(".agent-approval button").length > 0);
   assert.deepEqual(doneLines(), []);
+});
+
+test("a request that a crash has left can't be answered, also while the agent is asked to go on", async () => {
+  const chatId = await openWith([user("Go"), tool("Bash", "ls"), approval()]);
+  const letThrough = bridge.hold("chatSend");
+  await person.click(all(".agent-holdup-ways button")[0]!);
+  await until(() => bridge.calls("chatSend").length > 0);
+  redraw.chat(chatId);
+  redraw.now();
+  assert.deepEqual(doneLines(), [["Claude stopped before this was answered", "npm test"]]);
+  letThrough();
 });
 
 test("what the agent says of its command is told as its own words, beside the app's warning", async () => {
