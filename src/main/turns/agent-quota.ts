@@ -1,4 +1,5 @@
 /** No CLI tells of a spent allowance or a busy service by its exit code, so both are recognised by their words. */
+import type { LimitFacts } from "../../common/contract/records/chat-message.ts";
 import { resetTime } from "../../common/rules/clis/reset-time.ts";
 import { resetWords } from "../base/region-time.ts";
 
@@ -49,11 +50,11 @@ export function isTransientLimit(text: string): boolean {
 }
 
 /** When the limit lifts, on this computer's clock. Words that name no time stand as they are; empty when there are none. */
-export function quotaResetText(text: string, now: number): string {
+export function quotaReset(text: string, now: number): Pick<LimitFacts, "resetText" | "resetsAt"> {
   const [, ...named] = text.split(/\b(?:resets|try again)\s+/i);
-  const at = named.map((words) => resetTime(words, now)).find(Boolean);
-  if (at) return resetWords(at, now);
-  return (RESETS.exec(text) ?? TRY_AGAIN.exec(text))?.[1]?.trim() ?? "";
+  const resetsAt = named.map((words) => resetTime(words, now)).find(Boolean);
+  if (resetsAt) return { resetText: resetWords(resetsAt, now), resetsAt };
+  return { resetText: (RESETS.exec(text) ?? TRY_AGAIN.exec(text))?.[1]?.trim() ?? "" };
 }
 
 /** What a row says in the place of a quota error's own words. */

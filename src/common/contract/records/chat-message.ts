@@ -142,6 +142,8 @@ export interface LimitFacts {
   /** The maker of models that has set the limit, if the CLI has a key for each. The others still work. */
   maker?: string;
   resetText: string;
+  /** Missing if the agent has named no time. */
+  resetsAt?: number;
   /** The service was only busy for a moment. */
   transient: boolean;
   /** All CLIs that have run out by now. The chat isn't offered to go on with them. */

@@ -58,6 +58,11 @@ export function cardText(
   };
 }
 
+/** What the card says once the limit is lifted, as on the next morning. */
+export function liftedText(limit: LimitFacts): { title: string; body: string } {
+  return { title: `${nameOf(limit)} can go on`, body: "Its usage limit has reset." };
+}
+
 /** What is saved, for everything that reads a chat without drawing it. */
 export function limitPlainText(limit: LimitFacts): string {
   return limit.transient

@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { until } from "../../../../test/until.ts";
 import type { ChatAddress } from "../../../common/contract/records/chat.ts";
-import { regionTime } from "../../base/region-time.ts";
-import { isQuotaError, isTransientLimit, quotaResetText } from "../agent-quota.ts";
+import { regionTime, resetWords } from "../../base/region-time.ts";
+import { isQuotaError, isTransientLimit, quotaReset } from "../agent-quota.ts";
 import {
   agentsFor,
   CODEX,
@@ -16,6 +16,7 @@ import {
 } from "../agents.fixture.ts";
 
 const SPENT = "You've hit your limit · resets soon (Asia/Calcutta)";
+const LIFTS_AT = Date.UTC(2100, 0, 4, 3);
 
 function errorsInSight(chat: ChatAddress): string[] {
   return onDisk(chat).messages.flatMap((row) => (row.kind === "error" && !row.resolved ? row.text : []));
@@ -53,7 +54,7 @@ test("limits are told from other errors, and a busy service from a spent allowan
     ["JavaScript heap out of memory", false, false, ""],
   ] as const)
     assert.deepEqual(
-      [isQuotaError(text), isTransientLimit(text), quotaResetText(text, at(8, 12, 0))],
+      [isQuotaError(text), isTransientLimit(text), quotaReset(text, at(8, 12, 0)).resetText],
       expected,
       text,
     );
@@ -68,6 +69,16 @@ test("with no other login the chat is offered the other agents", async (t) => {
       /^Claude Code is busy right now/,
     ],
     [SPENT, { resetText: "soon", transient: false, spent: ["claude"] }, /^Claude Code resets soon\. Switch/],
+    [
+      "You've hit your limit · resets 2100-01-04 03:00 UTC",
+      {
+        resetText: resetWords(LIFTS_AT, Date.now()),
+        resetsAt: LIFTS_AT,
+        transient: false,
+        spent: ["claude"],
+      },
+      /^Claude Code resets .* Switch/,
+    ],
   ] as const) {
     const chat = await app.newChat();
     app.engine.next.push(() => ({ ok: false, error }));

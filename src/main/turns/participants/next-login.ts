@@ -4,7 +4,7 @@ import { isWorkBegun } from "../../../common/rules/chats/going-on.ts";
 import { AGENT_CLIS, CLI_FACTS, makerIn } from "../../../common/rules/clis/agent-clis.ts";
 import { limitPlainText } from "../../../common/rules/clis/agent-limit-nudge.ts";
 import type { ProfileStore } from "../../clis/logins/index.ts";
-import { isTransientLimit, quotaResetText } from "../agent-quota.ts";
+import { isTransientLimit, quotaReset } from "../agent-quota.ts";
 import { failoverLine } from "../agent-turn-log.ts";
 import { switchModels } from "../launch/turn-settings.ts";
 import type { TurnParticipant } from "../participant.ts";
@@ -59,8 +59,8 @@ function moveChatToNextLogin(services: TurnServices, turn: Turn, said: string): 
       releaseProcesses(services, address);
     }
     const spent = AGENT_CLIS.filter((each) => profiles.isSpent(each));
-    const resetText = transient ? "" : quotaResetText(said, clock.now());
-    const limit = { cli, maker: makerIn(turn.settings.choiceId), resetText, transient, spent };
+    const reset = transient ? { resetText: "" } : quotaReset(said, clock.now());
+    const limit = { cli, maker: makerIn(turn.settings.choiceId), ...reset, transient, spent };
     rows.add({ role: "assistant", kind: "error", text: limitPlainText(limit), limit });
     return "";
   }

@@ -49,9 +49,14 @@ test("an agent that can't go on says why, and what the user can do", async () =>
       ["Try again*", "Continue with Codex"],
     ],
     [
-      limit({ resetText: "3am" }),
+      limit({ resetText: "3am", resetsAt: Date.now() + 3_600_000 }),
       /^Keep going with another agentClaude Code resets 3am\. Codex can pick up this chat\. It gets the whole/,
       ["Continue with Codex*"],
+    ],
+    [
+      limit({ resetText: "at 3:00 AM", resetsAt: Date.now() - 1 }),
+      /^Claude Code can go onIts usage limit has reset\./,
+      ["Try again*", "Continue with Codex"],
     ],
     [
       limit({ spent: ["codex"] }),

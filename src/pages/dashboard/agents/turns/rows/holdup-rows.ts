@@ -7,7 +7,7 @@ import type { LimitFacts } from "../../../../../common/contract/records/chat-mes
 import { GO_ON, GO_ON_WORDS, isWorkBegun } from "../../../../../common/rules/chats/going-on.ts";
 import { isReport, turnOpener } from "../../../../../common/rules/chats/turns.ts";
 import { type AgentCli, CLI_FACTS, cliOf } from "../../../../../common/rules/clis/agent-clis.ts";
-import type { Alternative } from "../../../../../common/rules/clis/agent-limit-nudge.ts";
+import { type Alternative, liftedText } from "../../../../../common/rules/clis/agent-limit-nudge.ts";
 import { signedOutShortText } from "../../../../../common/rules/clis/agent-signed-out.ts";
 import { busy, isBusy } from "../../../../design/busy.ts";
 import { h } from "../../../../design/elements.ts";
@@ -37,17 +37,19 @@ interface Way {
 
 export function limitCard(limit: LimitFacts, chat: OpenedChat, isNewest: boolean): HTMLElement {
   const alternatives = alternativesFor(limit, chat);
-  const { title, body } = limitWords(limit, chat);
+  const isLifted = isNewest && (limit.resetsAt ?? Infinity) <= Date.now();
+  const { title, body } = isLifted ? liftedText(limit) : limitWords(limit, chat);
+  const canGoOn = limit.transient || isLifted;
   const ways: Way[] = alternatives.map((alternative, index) => ({
     label: `Continue with ${CLI_FACTS[alternative.cli].label}`,
     tip: `Switch this chat to ${alternative.label} and ${isWorkBegun(chat.messages) ? "go on where this stopped" : "send your last message again"}`,
-    filled: index === 0 && !limit.transient,
+    filled: index === 0 && !canGoOn,
     take: (report) => continueWithAgent(chat, limit.cli, alternative, report),
   }));
-  if (limit.transient) ways.unshift(...tryAgain(chat, { filled: true }));
+  if (canGoOn) ways.unshift(...tryAgain(chat, { filled: true }));
   else if (ways.length === 0) ways.push({ label: "Open agent settings", take: openAgentSettings });
   // OpenCode has models of several makers. Only one's limit is reached, and the user may now use another.
-  if (limit.cli === "opencode" && !limit.transient) ways.push(...tryAgain(chat));
+  if (limit.cli === "opencode" && !canGoOn) ways.push(...tryAgain(chat));
 
   const words = h("p", {}, h("strong", {}, title), body);
   return h(
