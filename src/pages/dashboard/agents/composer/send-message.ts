@@ -67,18 +67,23 @@ function addEnter(enters: string[], words: string): void {
 export async function sendDraft(chatId: string, enters: string[]): Promise<void> {
   const { preparing } = sends;
   preparing.set(chatId, enters);
-  const isReady = await readyToSend(chatId).finally(() => preparing.delete(chatId));
-  const [space, chat] = [spaceOfChat(chatId), chatRecordOf(chatId)];
-  if (!isReady || !space || !chat) return;
-  if (refuseWithoutAgent()) return keepApart(chatId, enters);
-
   const sending: Promise<void>[] = [];
-  let taken = 0;
-  for (const words of enters) {
-    const message = takeMessage(chat, words.slice(taken));
-    if (!message) break;
-    taken = words.length;
-    sending.push(sendTaken(space, chat, message));
+  try {
+    // Each message waits for its own pictures and long texts. Enter may be pressed again meanwhile.
+    while (enters.length > 0 && (await readyToSend(chatId))) {
+      const [space, chat] = [spaceOfChat(chatId), chatRecordOf(chatId)];
+      if (!space || !chat) break;
+      if (refuseWithoutAgent()) {
+        keepApart(chatId, enters);
+        break;
+      }
+      const words = enters.shift()!;
+      for (const [at, later] of enters.entries()) enters[at] = later.slice(words.length);
+      const message = takeMessage(chat, words);
+      if (message) sending.push(sendTaken(space, chat, message));
+    }
+  } finally {
+    preparing.delete(chatId);
   }
   await Promise.all(sending);
 }

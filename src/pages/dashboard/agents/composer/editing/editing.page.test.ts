@@ -7,6 +7,7 @@ import { rememberPrompt } from "../../model/chats/prompt-history.ts";
 import { openInSplit } from "../../model/chats/split.ts";
 import { paneForChat } from "../../model/panes.ts";
 import { state } from "../../model/state.ts";
+import { queueFor } from "../../model/work/send-state.ts";
 import {
   becomes,
   box,
@@ -239,6 +240,34 @@ test("a message that is sent before its pasted picture or log is saved waits for
     await becomes(sent, [message]);
     assert.equal(held(), "");
   }
+});
+
+test("a second message that is sent meanwhile waits for its own picture or log too", async () => {
+  for (const second of [LOG, new File(["x"], "two.png")])
+    for (const first of [LOG, new File(["x"], "one.png")]) {
+      await open();
+      const releases: (() => void)[] = [];
+      const slow = (path: string) => {
+        const { promise, resolve } = Promise.withResolvers<void>();
+        releases.push(resolve);
+        return promise.then(() => ({ ok: true as const, path, name: "" }));
+      };
+      bridge.answer("saveDroppedFile", ({ name }) => slow(`/drops/${name}`));
+      bridge.answer("savePastedText", () => slow(`/agent-pastes/${releases.length}`));
+      for (const [words, content] of Object.entries({ one: first, two: second })) {
+        await person.type(words);
+        const before = releases.length;
+        paste(content);
+        await person.press("Enter");
+        await until(() => releases.length > before);
+      }
+      releases[0]!();
+      await until(() => sent().length === 1);
+      releases[1]!();
+      await becomes(() => queueFor("a").map(({ attachments }) => attachments.length), [1]);
+      assert.match(sent()[0]!, /^(\/drops\/one.png\n\none|one .*\/agent-pastes\/0\])$/);
+      assert.equal(held(), "");
+    }
 });
 
 test("a message that waits for its picture goes though the user has turned to another agent", async () => {
