@@ -9,7 +9,7 @@ import { refuseWithoutAgent } from "../model/actions/start-chat.ts";
 import { typeAheadOf, typingAhead } from "../model/actions/typing-ahead.ts";
 import { editDraft } from "../model/chats/draft-edits.ts";
 import { spaceOfChat } from "../model/chats/listed-chats.ts";
-import { draftIdOf, readComposer } from "../model/chats/message-box.ts";
+import { draftIdOf, readComposer, unmadeChatIn } from "../model/chats/message-box.ts";
 import { activeSpace, chatRecordOf } from "../model/chats/selection.ts";
 import { ownState } from "../model/own-state.ts";
 import { focusedPane } from "../model/panes.ts";
@@ -89,17 +89,18 @@ export async function sendDraft(chatId: string, enters: string[]): Promise<void>
 }
 
 async function makeFirstChat(space: ProjectSpace, isElsewhere: () => boolean) {
-  await readyToSend(null);
+  if (!(await filesArrived(unmadeChatIn(space.id)))) return undefined;
+  await agentsKnown();
   const isStillMeant = typingAhead.isLeft() || !isElsewhere();
   if (!isStillMeant || space.id !== state.activeSpaceId || refuseWithoutAgent()) return undefined;
   return createUntitledAgent(isElsewhere);
 }
 
-async function readyToSend(chatId: string | null): Promise<boolean> {
+async function readyToSend(chatId: string): Promise<boolean> {
   const haveArrived = await filesArrived(chatId);
   await agentsKnown();
   // An account that was turned on a moment ago goes with the message.
-  if (chatId) await TamselConnectors.settled();
+  await TamselConnectors.settled();
   return haveArrived;
 }
 

@@ -1,11 +1,12 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
-import { bridge } from "../../../../../../test/pages/agents/view.ts";
+import { project } from "../../../../../../test/pages/agents/records.ts";
+import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
 import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
-import { draftOf, readComposer } from "../../model/chats/message-box.ts";
-import { openChat } from "../../model/chats/open-chat.ts";
+import { draftOf, focusComposer, readComposer, unmadeChatIn } from "../../model/chats/message-box.ts";
+import { openChat, setActiveSpace } from "../../model/chats/open-chat.ts";
 import { rememberPrompt } from "../../model/chats/prompt-history.ts";
 import { openInSplit } from "../../model/chats/split.ts";
-import { paneForChat } from "../../model/panes.ts";
+import { focusedPane, paneForChat } from "../../model/panes.ts";
 import { state } from "../../model/state.ts";
 import { queueFor } from "../../model/work/send-state.ts";
 import {
@@ -13,8 +14,11 @@ import {
   box,
   drawn,
   openComposer,
+  openWelcome,
+  PROJECT,
   queue,
   queueButton,
+  send,
   sent,
   startTurn,
 } from "../composer.fixture.ts";
@@ -22,8 +26,8 @@ import {
 const LOG = "a line\n".repeat(12);
 const token = (number: number) => `[Pasted text #${number} +12 lines]`;
 
-async function open(): Promise<void> {
-  await openComposer();
+async function open(start: () => Promise<void> = openComposer): Promise<void> {
+  await start();
   let pastes = 0;
   Object.assign(window.zpAgent, { filePath: () => "" });
   bridge.answer("saveDroppedFile", ({ name }) => ({ ok: true, path: `/drops/${name}` }));
@@ -210,6 +214,18 @@ test("a saved paste shows under the pointer, and one that can't be saved is back
   assert.deepEqual(sent(), []);
 });
 
+test("a project's first message is not sent either if its pasted log can't be saved", async () => {
+  await open(openWelcome);
+  bridge.answer("savePastedText", () => ({ ok: false, error: "The disk is full." }));
+  const release = bridge.hold("savePastedText");
+  focusComposer();
+  paste(LOG);
+  await person.press("Enter");
+  release();
+  await until(() => toastText().includes("The pasted text is back in the box."));
+  await becomes(() => [box().value, sent()], [`${LOG} `, []]);
+});
+
 test("a slow file lands in its own pane, and never in a chat that came on screen meanwhile", async () => {
   await open();
   let release = bridge.hold("saveDroppedFile");
@@ -299,6 +315,38 @@ test("a picture that is pasted while a new chat is being made goes there, and on
   await becomes(sent, ["/drops/new.png\n\nFix this"]);
   await openChat("a");
   assert.equal(held(), "|old.png");
+});
+
+test("a picture that comes later than the new chat it was pasted for is still sent there", async () => {
+  for (const isFirst of [true, false]) {
+    await open(isFirst ? openWelcome : openComposer);
+    const [save, make] = [bridge.hold("saveDroppedFile"), bridge.hold("prepareAgent")];
+    await (isFirst ? send("First") : person.press("Control+T"));
+    paste(new File(["x"], "new.png"));
+    await person.type("Fix this\n");
+    make();
+    await until(() => ![null, "a"].includes(state.activeChatId));
+    save();
+    const bodies = () => [...sent(), ...queueFor(state.activeChatId!).map(({ body }) => body)];
+    await becomes(bodies, [...(isFirst ? ["First"] : []), "/drops/new.png\n\nFix this"]);
+  }
+});
+
+test("a picture for a project's first chat never lands in another project's", async () => {
+  const blog = project("blog");
+  for (const words of ["", "Fix this\n"]) {
+    await open(() => openWelcome({ projects: [PROJECT, blog] }));
+    const release = bridge.hold("saveDroppedFile");
+    focusComposer();
+    paste(new File(["x"], "shot.png"));
+    await person.type(words);
+    setActiveSpace(blog.id);
+    release();
+    await until(() => words || toastText().startsWith("The chat changed before the paste finished"));
+    // With words it waits there for the user's next Enter.
+    await becomes(() => draftOf(unmadeChatIn(PROJECT.id)).attachments.length, words ? 1 : 0);
+    assert.deepEqual(readComposer(focusedPane()).attachments, []);
+  }
 });
 
 test("Up recalls from the first line on screen, and never loses the draft", async () => {

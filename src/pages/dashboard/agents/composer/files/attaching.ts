@@ -4,7 +4,7 @@ import { pathBase } from "../../../../../common/rules/projects/folder-path.ts";
 import { answerOf } from "../../../../shared/main-answers.ts";
 import { typingAhead } from "../../model/actions/typing-ahead.ts";
 import { editDraft } from "../../model/chats/draft-edits.ts";
-import { draftOf, messageBox, readComposer, setDraft } from "../../model/chats/message-box.ts";
+import { draftIdOf, draftOf, messageBox, readComposer, setDraft } from "../../model/chats/message-box.ts";
 import { answerWithin } from "../../model/late-answers.ts";
 import { flashNote } from "../../model/notes.ts";
 import { ownState } from "../../model/own-state.ts";
@@ -14,17 +14,32 @@ import type { Pane } from "../../model/panes.ts";
 const SURVIVES_RETYPING = /^[\x20-\x7e]+$/;
 const LONGEST_WAIT_MS = 15_000;
 
+/** The draft that something is meant for. */
+interface Target {
+  draftId: string;
+  /** For a chat that is still being made. When this resolves, `draftId` has become that chat's. */
+  made?: Promise<void> | undefined;
+}
+
 const saves = ownState(() => ({
-  /** The files being saved, with the chat that they are meant for. */
-  arriving: new Map<Promise<boolean>, string | null>(),
-  /** The chats in which Enter was pressed meanwhile. */
-  awaited: new Set<string | null>(),
+  /** The files being saved. */
+  arriving: new Map<Promise<boolean>, Target>(),
+  /** The drafts on which Enter was pressed meanwhile. */
+  awaited: new Set<string>(),
 }));
 
-/** Notes which chat the pane shows. The returned function tells whether it still does. */
-export function sameChatIn(pane: Pane): () => boolean {
-  const { chatId } = pane;
-  return () => pane.chatId === chatId && !pane.closed.aborted;
+function targetIn(pane: Pane): Target {
+  const target: Target = { draftId: draftIdOf(pane) };
+  if (pane.isFocused && !typingAhead.isElsewhere())
+    target.made = typingAhead.chat?.then((chat) => {
+      if (chat) target.draftId = chat.id;
+    });
+  return target;
+}
+
+/** Notes which chat the pane shows, made or not. The returned function tells whether it still does. */
+export function sameChatIn(pane: Pane, target = targetIn(pane)): () => boolean {
+  return () => draftIdOf(pane) === target.draftId && !pane.closed.aborted;
 }
 
 export function addAttachments(pane: Pane, files: Attachment[]): void {
@@ -48,36 +63,40 @@ export async function attachFile(pane: Pane): Promise<void> {
 
 /** Resolves to whether any of the files had a path or got one. */
 export function acceptFiles(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {
-  const { chatId } = pane;
-  const accepted = addWhenSaved(pane, files, how).finally(() => saves.arriving.delete(accepted));
-  saves.arriving.set(accepted, chatId);
+  const target = targetIn(pane);
+  const accepted = addWhenSaved(pane, target, files, how).finally(() => saves.arriving.delete(accepted));
+  saves.arriving.set(accepted, target);
   return accepted;
 }
 
 /** Whether a picture or a file that was pasted or dropped is still being saved. */
 export function filesAreDue(chatId: string): boolean {
-  return [...saves.arriving.values()].includes(chatId);
+  return [...saves.arriving.values()].some(({ draftId }) => draftId === chatId);
 }
 
 /**
  * A message that is sent right after a picture or a long text was pasted waits for that, or would go without it, or not
  * at all. Resolves to false if the text could not be saved: then it is back in the box, and the user has been told.
  */
-export async function filesArrived(chatId: string | null): Promise<boolean> {
+export async function filesArrived(draftId: string): Promise<boolean> {
   const files = [...saves.arriving]
-    .filter(([, meantFor]) => meantFor === chatId)
+    .filter(([, target]) => target.draftId === draftId)
     .map(([accepted]) => accepted);
-  const pastes = chatId ? draftOf(chatId).pastes.filter(({ saving }) => saving) : [];
+  const pastes = draftOf(draftId).pastes.filter(({ saving }) => saving);
   const due = [...files, ...pastes.map(({ saving }) => saving)];
-  saves.awaited.add(chatId);
+  saves.awaited.add(draftId);
   if (due.length > 0) await answerWithin(LONGEST_WAIT_MS, Promise.allSettled(due));
-  saves.awaited.delete(chatId);
+  saves.awaited.delete(draftId);
   return pastes.every(({ path }) => path);
 }
 
-async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): Promise<boolean> {
-  const isSameChat = sameChatIn(pane);
-  const { chatId } = pane;
+async function addWhenSaved(
+  pane: Pane,
+  target: Target,
+  files: File[],
+  how: "paste" | "drop",
+): Promise<boolean> {
+  const isSameChat = sameChatIn(pane, target);
   const { chat: askedBefore } = typingAhead;
   const attached: Attachment[] = [];
   for (const file of files) {
@@ -86,6 +105,9 @@ async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): P
   }
   if (attached.length === 0) return false;
 
+  // A new chat comes on screen before it counts as made.
+  if (!isSameChat()) await target.made;
+  const { draftId } = target;
   if (typingAhead.chat !== askedBefore) typingAhead.keepFiles(attached);
   if (isSameChat()) {
     addAttachments(pane, attached);
@@ -93,10 +115,10 @@ async function addWhenSaved(pane: Pane, files: File[], how: "paste" | "drop"): P
     const count = attached.length;
     if (count === files.length)
       flashNote(count === 1 ? "Added to the prompt." : `Added ${count} files to the prompt.`);
-  } else if (chatId && saves.awaited.has(chatId)) {
+  } else if (saves.awaited.has(draftId)) {
     // The message goes though the user has left its chat, and needs them.
-    const draft = draftOf(chatId);
-    setDraft(chatId, { ...draft, attachments: [...draft.attachments, ...attached] });
+    const draft = draftOf(draftId);
+    setDraft(draftId, { ...draft, attachments: [...draft.attachments, ...attached] });
   } else flashNote(`The chat changed before the ${how} finished, so nothing was added.`);
   return true;
 }
