@@ -87,6 +87,11 @@ function messageEditor(box: HTMLTextAreaElement): HTMLElement {
   return h("div", { class: "agent-msg-editor", keydown }, box, foot);
 
   function keydown(event: KeyboardEvent): void {
+    if (editing.edit?.isSending && !/^(Enter|Escape)$/.test(event.key)) {
+      // The correction is on its way, so this is the next message.
+      focusComposer();
+      return;
+    }
     event.stopPropagation();
     // Left alone, this key would close the window over the correction.
     if (command("w")(event)) event.preventDefault();

@@ -242,6 +242,17 @@ test("a correction left half-written is there at the next Edit, until it is canc
   assert.equal(editBox()!.value, "Two too");
 });
 
+test("what is typed while a correction is being sent is the next message", async () => {
+  const chatId = await openWith(exchange("One", "First."));
+  allowRewind();
+  const letThrough = bridge.hold("chatRewind");
+  all('[aria-label="Edit and send again"]')[0]!.click();
+  await person.type(" more\nthen");
+  letThrough();
+  await until(() => bridge.turns.has(chatId));
+  assert.deepEqual([sent(), messageBox(focusedPane()).value], [["One more"], "then"]);
+});
+
 test("the same words can be sent again, as to another model", async () => {
   const chatId = await openWith(exchange("One", "First."));
   allowRewind();
