@@ -112,6 +112,22 @@ test("a new chat doesn't come over the one that the user has gone to meanwhile, 
   assert.deepEqual([state.activeChatId, draftOf(other.id).text], [other.id, "half"]);
 });
 
+test("whoever comes back before the new chat is there writes in the chat that they came back to", async () => {
+  const other = chatRecord({ messages: exchange("Hi", "Hello") });
+  await openAgentsView({ projects: [shop], chats: [costly, other], open: costly.id });
+  const release = bridge.hold("prepareAgent");
+  await person.press("Control+T");
+  await person.type("new\n");
+  await openChat(other.id);
+  await openChat(costly.id);
+  await person.type("old");
+  release();
+  await until(() => bridge.calls("chatSend").length > 0);
+  const [{ chatId, text }] = bridge.calls("chatSend")[0]!;
+  assert.deepEqual([text, draftOf(chatId).text, draftOf(costly.id).text], ["new", "", "old"]);
+  assert.equal(state.activeChatId, costly.id);
+});
+
 test("of two chats that are asked for in one breath, each gets its own words", async () => {
   // The first message waits for the list of accounts, and until then its words are still in the box.
   for (const [pause, keys] of [

@@ -86,6 +86,7 @@ export async function typeAheadOf(
       return chat;
     })
     .finally(() => {
+      window.removeEventListener("tamsel:chat-shown", stayElsewhere);
       if (typingAhead.chat !== making) return;
       typingAhead.chat = null;
       redraw.composer();
@@ -93,7 +94,8 @@ export async function typeAheadOf(
   typingAhead.chat = making;
   typingAhead.enters = [];
   typingAhead.isElsewhere = isElsewhere;
-  typingAhead.leave = () => {
+  const leave = () => {
+    if (left) return;
     if (from) {
       left = typing.take();
       typing.returnCaret();
@@ -103,6 +105,12 @@ export async function typeAheadOf(
       forgetEdits(fromDraft);
     }
   };
+  typingAhead.leave = leave;
+  // Whoever has gone to another chat, and comes back before this one is there, writes for the chat on screen.
+  const stayElsewhere = () => {
+    if (from && isElsewhere()) leave();
+  };
+  window.addEventListener("tamsel:chat-shown", stayElsewhere);
   typingAhead.returnCaret = typing.returnCaret;
   typingAhead.startChanged = typing.startChanged;
   typingAhead.keepFiles = typing.keepFiles;
