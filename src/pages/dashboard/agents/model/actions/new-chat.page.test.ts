@@ -128,6 +128,20 @@ test("whoever comes back before the new chat is there writes in the chat that th
   assert.equal(state.activeChatId, costly.id);
 });
 
+test("undo doesn't bring back what was typed for a new chat", async () => {
+  await open();
+  const release = bridge.hold("prepareAgent");
+  await person.press("Control+T");
+  await person.type("teh");
+  for (const key of ["Backspace", "Backspace", "h", "e"]) await person.press(key);
+  release();
+  await until(() => state.activeChatId !== costly.id);
+  assert.equal(draftOf(state.activeChatId!).text, "the");
+  await openChat(costly.id);
+  await person.press("Control+z");
+  assert.equal(draftOf(costly.id).text, "");
+});
+
 test("of two chats that are asked for in one breath, each gets its own words", async () => {
   // The first message waits for the list of accounts, and until then its words are still in the box.
   for (const [pause, keys] of [

@@ -149,12 +149,14 @@ function watchTyping(chatId: string) {
     const isTyped = ({ token }: { token: string }) => typed.includes(token);
     const wasThere = ({ path }: Attachment) => filesBefore.some((file) => file.path === path);
     const files = attachments.filter((file) => !wasThere(file));
-    if (typed || files.length > 0)
+    if (typed || files.length > 0) {
       replaceDraft(chatId, {
         text: typed ? before : text,
         attachments: attachments.filter(wasThere),
         pastes: pastes.filter((held) => !isTyped(held)),
       });
+      forgetEdits(chatId);
+    }
     return { text: typed, attachments: files, pastes: pastes.filter(isTyped) };
   };
   const returnCaret = () => {
