@@ -29,7 +29,7 @@ import {
   sent,
   startTurn,
 } from "./composer.fixture.ts";
-import { acceptFiles } from "./files/attaching.ts";
+import { acceptFiles, addAttachments } from "./files/attaching.ts";
 
 test("Enter sends the words with the chat's settings, and the turn shows as working before any answer", async () => {
   await openComposer({ effort: "max", fast: true, mode: "planner" });
@@ -172,6 +172,20 @@ test("when the first chat can't be made, the words stay in the box and can be se
   bridge.reset();
   await person.press("Enter");
   await becomes(sent, ["first\nsecond\nhalf"]);
+});
+
+test("what is typed after Enter on a picture alone is the next message, also while that waits", async () => {
+  await openComposer();
+  addAttachments(focusedPane(), [{ path: "/drops/shot.png", name: "shot.png" }]);
+  bridge.answer("listSavedModels", () => ({ ok: false, error: "No saved model list yet" }));
+  const letThrough = bridge.hold("listModels");
+  catalog.choices = [];
+  const reading = reloadModelCatalog();
+  await person.press("Enter");
+  await person.type("and th");
+  letThrough();
+  await reading;
+  await becomes(() => [sent(), box().value], [["/drops/shot.png"], "and th"]);
 });
 
 test("a message that waits for the model list goes from its own chat once another one is on screen", async () => {

@@ -53,6 +53,6 @@ export function takeMessage(chat: NonNullable<ShownChat>, pressedOn: string): Co
  * user then wants to send all that is in the box.
  */
 export function typedAfter(pressedOn: string, text: string): string {
-  const later = /\S/.test(pressedOn) && text.startsWith(pressedOn) ? text.slice(pressedOn.length) : "";
+  const later = text.startsWith(pressedOn) ? text.slice(pressedOn.length) : "";
   return /\S/.test(later) ? later : "";
 }
