@@ -1,5 +1,6 @@
 /** Taking what the composer holds as a message. */
 
+import type { Attachment } from "../../../../common/contract/records/chat-message.ts";
 import { typingAhead } from "../model/actions/typing-ahead.ts";
 import { forgetEdits } from "../model/chats/draft-edits.ts";
 import { draftOf, readComposer, replaceDraft } from "../model/chats/message-box.ts";
@@ -28,7 +29,10 @@ export function takeMessage(chat: NonNullable<ShownChat>, pressedOn: string): Co
   const text = draft.text.slice(0, draft.text.length - later.length);
   const isLater = ({ token }: HeldPaste) => token !== "" && later.includes(token);
   const pastes = draft.pastes.filter((held) => !isLater(held));
-  const composed = composeMessage({ ...draft, text, pastes }, composerSettings(chat));
+  // What was pasted after Ctrl+T stands in this box until the new chat is there.
+  const isForNewChat = (file: Attachment) => typingAhead.hasFile(chat.id, file);
+  const attachments = draft.attachments.filter((file) => !isForNewChat(file));
+  const composed = composeMessage({ text, attachments, pastes }, composerSettings(chat));
   if (!composed) return undefined;
 
   const taken = suggestions.taken;
@@ -37,7 +41,11 @@ export function takeMessage(chat: NonNullable<ShownChat>, pressedOn: string): Co
   suggestions.byChat.delete(chat.id);
   // Done a little later: it asks the main process something, and the message must not wait for that.
   queueMicrotask(() => void rememberPrompt(chat.id, text, pastes));
-  replaceDraft(chat.id, { text: later, attachments: [], pastes: draft.pastes.filter(isLater) });
+  replaceDraft(chat.id, {
+    text: later,
+    attachments: draft.attachments.filter(isForNewChat),
+    pastes: draft.pastes.filter(isLater),
+  });
   typingAhead.startChanged(chat.id, text, "");
   forgetEdits(chat.id);
   return {

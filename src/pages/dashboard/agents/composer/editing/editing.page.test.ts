@@ -1,7 +1,7 @@
 import { assertAccessible } from "../../../../../../test/pages/accessibility.ts";
 import { project } from "../../../../../../test/pages/agents/records.ts";
 import { bridge, toastText } from "../../../../../../test/pages/agents/view.ts";
-import { assert, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
+import { assert, frame, person, picture, test, until } from "../../../../../../test/pages/harness.ts";
 import { draftOf, focusComposer, readComposer, unmadeChatIn } from "../../model/chats/message-box.ts";
 import { openChat, setActiveSpace } from "../../model/chats/open-chat.ts";
 import { rememberPrompt } from "../../model/chats/prompt-history.ts";
@@ -330,6 +330,37 @@ test("a picture that comes later than the new chat it was pasted for is still se
     const bodies = () => [...sent(), ...queueFor(state.activeChatId!).map(({ body }) => body)];
     await becomes(bodies, [...(isFirst ? ["First"] : []), "/drops/new.png\n\nFix this"]);
   }
+});
+
+test("a picture that is pasted after Ctrl+T doesn't go with a message of the old chat that still waits", async () => {
+  await open();
+  const [save, make] = [bridge.hold("savePastedText"), bridge.hold("prepareAgent")];
+  await person.type("read");
+  paste(LOG);
+  await person.press("Enter");
+  await person.press("Control+T");
+  paste(new File(["x"], "new.png"));
+  await becomes(() => readComposer(focusedPane()).attachments.length, 1);
+  save();
+  await until(() => sent().length === 1);
+  assert.equal(sent()[0]!.includes("new.png"), false);
+  make();
+  await until(() => state.activeChatId !== "a");
+  await becomes(() => held(state.activeChatId!), "|new.png");
+});
+
+test("a picture for a new chat doesn't come into the old one's box after one more Ctrl+T", async () => {
+  await open();
+  const [save, make] = [bridge.hold("saveDroppedFile"), bridge.hold("prepareAgent")];
+  await person.press("Control+T");
+  paste(new File(["x"], "new.png"));
+  await person.press("Control+T");
+  await until(() => bridge.calls("saveDroppedFile").length === 1);
+  save();
+  for (let frames = 0; frames < 3; frames++) await frame();
+  make();
+  await until(() => state.activeChatId !== "a");
+  assert.deepEqual(draftOf("a").attachments, []);
 });
 
 test("a picture for a project's first chat never lands in another project's", async () => {

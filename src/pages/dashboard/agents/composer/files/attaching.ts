@@ -105,8 +105,9 @@ async function addWhenSaved(
   }
   if (attached.length === 0) return false;
 
-  // A new chat comes on screen before it counts as made.
-  if (!isSameChat()) await target.made;
+  // A new chat comes on screen before it counts as made. Its files stand in the old box only as long as the user waits.
+  const isAhead = typingAhead.chat === askedBefore && !typingAhead.isElsewhere();
+  if (!isSameChat() || !isAhead) await target.made;
   const { draftId } = target;
   if (typingAhead.chat !== askedBefore) typingAhead.keepFiles(attached);
   if (isSameChat()) {

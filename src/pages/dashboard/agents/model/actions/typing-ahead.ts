@@ -51,6 +51,8 @@ export const typingAhead = ownState(() => ({
   startChanged: (_chatId: string, _gone: string, _come: string): void => {},
   /** Called for files that come late, and were added before the user asked for this chat. */
   keepFiles: (_files: readonly Attachment[]): void => {},
+  /** Whether a file in a chat's box is meant for the new one. */
+  hasFile: (_chatId: string, _file: Attachment): boolean => false,
 }));
 
 /** `make` makes a chat in that project, and brings it on screen unless the user is elsewhere by then. */
@@ -108,12 +110,14 @@ export async function typeAheadOf(
   typingAhead.leave = leave;
   // Whoever has gone to another chat, and comes back before this one is there, writes for the chat on screen.
   const stayElsewhere = () => {
-    if (from && isElsewhere()) leave();
+    if (from && typingAhead.chat === making && isElsewhere()) leave();
   };
   window.addEventListener("tamsel:chat-shown", stayElsewhere);
   typingAhead.returnCaret = typing.returnCaret;
   typingAhead.startChanged = typing.startChanged;
   typingAhead.keepFiles = typing.keepFiles;
+  typingAhead.hasFile = (chatId, file) =>
+    chatId === from && typingAhead.chat === making && !typing.wasThere(file);
   typingAhead.words = () => {
     const inBox = messageBox(focusedPane()).value;
     if (!from) return inBox;
@@ -143,11 +147,11 @@ function watchTyping(chatId: string) {
     const isAddition = text !== before && text.startsWith(head) && text.slice(head.length).endsWith(tail);
     return isAddition ? text.slice(head.length, text.length - tail.length) : "";
   };
+  const wasThere = ({ path }: Attachment) => filesBefore.some((file) => file.path === path);
   const take = (): Draft => {
     const { text, attachments, pastes } = draftOf(chatId);
     const typed = words();
     const isTyped = ({ token }: { token: string }) => typed.includes(token);
-    const wasThere = ({ path }: Attachment) => filesBefore.some((file) => file.path === path);
     const files = attachments.filter((file) => !wasThere(file));
     if (typed || files.length > 0) {
       replaceDraft(chatId, {
@@ -169,7 +173,7 @@ function watchTyping(chatId: string) {
     head = come + head.slice(gone.length);
   };
   const keepFiles = (files: readonly Attachment[]) => void filesBefore.push(...files);
-  return { words, take, returnCaret, startChanged, keepFiles };
+  return { words, take, returnCaret, startChanged, keepFiles, wasThere };
 }
 
 function putFirst(chatId: string, typed: Draft): void {
