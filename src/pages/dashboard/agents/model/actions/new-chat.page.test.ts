@@ -128,6 +128,23 @@ test("whoever comes back before the new chat is there writes in the chat that th
   assert.equal(state.activeChatId, costly.id);
 });
 
+test("whoever goes to the first of two new chats writes there, while the second is still being made", async () => {
+  await open();
+  const makeFirst = bridge.hold("prepareAgent");
+  await person.press("Control+T");
+  await person.press("Control+T");
+  const makeSecond = bridge.hold("prepareAgent");
+  makeFirst();
+  await until(() => state.chats.length === 2 && bridge.calls("prepareAgent").length === 2);
+  const first = state.chats.find(({ id }) => id !== costly.id)!.id;
+  await openChat(first);
+  await person.type("for the first");
+  makeSecond();
+  await until(() => state.chats.length === 3);
+  await frame();
+  assert.deepEqual([state.activeChatId, draftOf(first).text], [first, "for the first"]);
+});
+
 test("undo doesn't bring back what was typed for a new chat", async () => {
   await open();
   const release = bridge.hold("prepareAgent");

@@ -77,6 +77,8 @@ export async function typeAheadOf(
       : spaceId !== null && state.activeSpaceId !== spaceId);
   let left: Draft | undefined;
   const begin = () => {
+    // Chats that were asked for earlier are there by now.
+    for (const { id } of state.chats) if (id !== from) others.add(id);
     typingAhead.isLeft = () => left !== undefined;
     return make(isElsewhere);
   };
