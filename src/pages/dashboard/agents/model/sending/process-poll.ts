@@ -43,9 +43,10 @@ export function noteChatFree(chatId: string): void {
   if (goesByItself(chatId)) void refreshChatProcesses();
 }
 
-/** Whether a message waits for the chat to be free, and no running `runTurns` will send it. */
+/** Whether a message waits for the chat to be free, and no `runTurns` that runs or is about to will send it. */
 function goesByItself(chatId: string): boolean {
-  return workOf(chatId).senders === 0 && nextQueued(chatId) !== undefined;
+  const { senders, replacing } = workOf(chatId);
+  return senders === 0 && replacing.length === 0 && nextQueued(chatId) !== undefined;
 }
 
 /** Sends the next queued message after a turn that this window did not start. */

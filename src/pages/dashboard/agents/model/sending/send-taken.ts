@@ -17,7 +17,9 @@ export async function sendTaken(
   chat: NonNullable<ShownChat>,
   message: ComposerMessage,
 ): Promise<void> {
-  if (!isAnswering(chat.id) && !nextQueued(chat.id)) return runTurns(space, chat, message);
+  // A correction that is on its way goes first.
+  const isFree = !isAnswering(chat.id) && !nextQueued(chat.id) && workOf(chat.id).replacing.length === 0;
+  if (isFree) return runTurns(space, chat, message);
 
   // Queued before anything else is tried, so an attempt that fails or hangs leaves it there.
   enqueue(chat.id, message);

@@ -247,10 +247,11 @@ test("what is typed while a correction is being sent is the next message", async
   allowRewind();
   const letThrough = bridge.hold("chatRewind");
   all('[aria-label="Edit and send again"]')[0]!.click();
-  await person.type(" more\nthen");
+  await person.type(" more\nthen\nhalf");
   letThrough();
   await until(() => bridge.turns.has(chatId));
-  assert.deepEqual([sent(), messageBox(focusedPane()).value], [["One more"], "then"]);
+  const queued = queueFor(chatId).map(({ text }) => text);
+  assert.deepEqual([sent(), queued, messageBox(focusedPane()).value], [["One more"], ["then"], "half"]);
 });
 
 test("the same words can be sent again, as to another model", async () => {
