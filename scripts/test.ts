@@ -195,10 +195,22 @@ function tellProgress(): void {
 
 async function runInPage(file: string): Promise<void> {
   pageRunner ??= openPageRunner(files.filter(isPageTest));
-  await (await pageRunner).run(file, ({ name, error }) => {
+  const runner = await pageRunner;
+  const hear = ({ name, error }: { name: string; error: string | null }) => {
     if (error) fail(`${name}  (${file})\n${error}`, file);
     else results.push({ file, outcome: "passed" });
-  });
+  };
+  await Promise.all(dealSeeds(file).map((seeds) => runner.run(file, hear, seeds)));
+}
+
+/** The seeds that `TAMSEL_SEED` names, for as many windows as there are cores. One window goes by the file's own. */
+function dealSeeds(file: string): number[][] {
+  const { TAMSEL_SEED } = process.env;
+  if (!TAMSEL_SEED || !drawsLots(file)) return [[]];
+  const [first = 0, last = first] = TAMSEL_SEED.split("-").map(Number);
+  const windows = Array.from({ length: Math.min(cores, last - first + 1) }, () => [] as number[]);
+  for (let seed = first; seed <= last; seed++) windows[seed % windows.length]!.push(seed);
+  return windows;
 }
 
 async function runInNode(file: string): Promise<void> {

@@ -24,6 +24,7 @@ interface Run {
   window: AppWindow;
   isResized: boolean;
   outcome: Outcome;
+  seeds: readonly number[];
   person: Promise<Person>;
   /** A test has ended. */
   tell(told: Told): void;
@@ -62,6 +63,7 @@ const HOST_SCRIPT = `var bridge = { install(transport) {
   transport.notice("opened", []);
   transport.expose("testHost", {
     patience: () => transport.request("patience", []),
+    seeds: () => transport.request("seeds", []),
     begin(name) {
       removeEventListener("error", failToLoad);
       transport.notice("begin", [name]);
@@ -102,6 +104,7 @@ export async function openPageRunner(
     async request({ page }, name, values) {
       if (name === "patience") return patienceNow();
       const run = runs.get(page)!;
+      if (name === "seeds") return run.seeds;
       const person = await run.person;
       if (name === "resize") {
         run.isResized = true;
@@ -121,7 +124,12 @@ export async function openPageRunner(
     },
   });
 
-  async function run(file: string, hear = (_told: Told) => {}): Promise<Outcome> {
+  /** A file that draws lots may be told which `seeds` to take, and run in several windows at once. */
+  async function run(
+    file: string,
+    hear = (_told: Told) => {},
+    seeds: readonly number[] = [],
+  ): Promise<Outcome> {
     // After a failed build each file is built alone, so that only the faulty one fails, and says why.
     if (!isBuilt) await makePages([file], folder);
     const outcome: Outcome = { tests: [], figures: [] };
@@ -152,7 +160,8 @@ export async function openPageRunner(
     allow(PATIENCE_MS, "The page never opened.");
     const opened = () => allow(PATIENCE_MS, "No test began.");
     const begin = (name: string) => allow(LONGEST_TEST_MS, `"${name}" never ended.`);
-    const run: Run = { window, isResized: false, outcome, person: personAt(page), tell, opened, begin, end };
+    const person = personAt(page);
+    const run: Run = { window, isResized: false, outcome, seeds, person, tell, opened, begin, end };
     runs.set(page, run);
     page.onGone(({ reason }) => fail(`the page ended: ${reason}`));
     window.addView(page);

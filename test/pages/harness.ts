@@ -9,6 +9,7 @@ import type { Person } from "../person.ts";
 
 interface Hands {
   patience(): Promise<number>;
+  seeds(): Promise<number[]>;
   hand(action: string, values: unknown[]): Promise<void>;
   resize(width: number, height: number): Promise<void>;
   begin(name: string): void;
@@ -38,6 +39,12 @@ async function runAll(): Promise<void> {
     host.report(name, failure);
   }
   host.done();
+}
+
+/** For a test that draws lots: the seeds that `TAMSEL_SEED` names, or else `usual`. Awaited before the first `test`. */
+export async function seedsOr(usual: readonly number[]): Promise<readonly number[]> {
+  const asked = await host.seeds();
+  return asked.length > 0 ? asked : usual;
 }
 
 type Place = Element | { x: number; y: number };

@@ -12,11 +12,12 @@ import type {
   ChatAddress,
   ChatRecord,
   ChatSendRequest,
+  ChatWords,
   OpenedChat,
   TurnOutcome,
 } from "../../../src/common/contract/records/chat.ts";
 import type { ChatNews } from "../../../src/common/contract/records/chat-event.ts";
-import type { ChatMessage } from "../../../src/common/contract/records/chat-message.ts";
+import type { ChatMessage, UserMessage } from "../../../src/common/contract/records/chat-message.ts";
 import type {
   AgentCli,
   EffortLadder,
@@ -57,6 +58,8 @@ export class ScriptedBridge {
   readonly chats = new Map<string, ChatRecord & { repoPath: string }>();
   /** The turns that run, by chat id. */
   readonly turns = new Map<string, ScriptedTurn>();
+  /** Stands between the page and every answer, to give it later or to put another one in its place. */
+  around: (name: string, answer: () => unknown) => unknown = (_, answer) => answer();
   #answers = new Map<string, (...values: never[]) => unknown>();
   #calls: { name: string; values: unknown[] }[] = [];
   readonly #listeners = new Map<string, Set<(...heard: unknown[]) => void>>();
@@ -135,7 +138,7 @@ export class ScriptedBridge {
         over(outcome);
       },
     };
-    if (request) save(user(request.display ?? request.text, { sendId: request.id }));
+    if (request) save(rowOf(request));
     this.turns.set(chatId, turn);
     this.tell(chatId, { kind: "activity", startedAt: Date.now() });
     return turn;
@@ -143,6 +146,7 @@ export class ScriptedBridge {
 
   /** Forgets the calls and the changed answers. The chats and the page's subscriptions stay. */
   reset(): void {
+    this.around = (_, answer) => answer();
     this.#calls = [];
     this.#answers = new Map();
     const done = () => ({ ok: true }) as const;
@@ -243,9 +247,15 @@ export class ScriptedBridge {
       const values = structuredClone(given);
       this.#calls.push({ name, values });
       await Promise.resolve();
-      return structuredClone(await (this.#answers.get(name) ?? notAvailable)(...(values as never[])));
+      const answer = () => (this.#answers.get(name) ?? notAvailable)(...(values as never[]));
+      return structuredClone(await this.around(name, answer));
     };
   }
+}
+
+/** How a message of the user's is saved. */
+export function rowOf({ id, text, display = text, attachments = [] }: ChatWords): UserMessage {
+  return user(display, { sendId: id, ...(attachments.length > 0 && { attachments }) });
 }
 
 const GONE = { ok: false, error: "That chat is gone." } as const;
