@@ -17,7 +17,7 @@ import { sendTaken } from "../model/sending/send-taken.ts";
 import { TamselConnectors } from "../model/settings/connectors.ts";
 import { agentsKnown } from "../model/settings/model-catalog.ts";
 import { state } from "../model/state.ts";
-import { filesArrived } from "./files/attaching.ts";
+import { filesAreDue, filesArrived } from "./files/attaching.ts";
 import { composerIsEmpty, takeMessage } from "./take-composer.ts";
 
 export const sends = ownState(() => ({
@@ -29,7 +29,7 @@ export const sends = ownState(() => ({
 export async function sendMessage(): Promise<void> {
   const space = activeSpace();
   const chatId = state.activeChatId;
-  if (!space || composerIsEmpty(focusedPane())) return;
+  if (!space || !holdsSomething()) return;
   const { text } = readComposer(focusedPane());
   const waiting = sends.preparing.get(chatId ?? "");
   if (waiting) addEnter(waiting, text);
@@ -40,12 +40,17 @@ export async function sendMessage(): Promise<void> {
   }
 }
 
+/** A picture counts also while it is still being saved, and not yet in the box. */
+function holdsSomething(): boolean {
+  return !composerIsEmpty(focusedPane()) || filesAreDue(draftIdOf(focusedPane()));
+}
+
 /** Enter on words for the chat that is being made. */
 export function enterAhead(): void {
   const { chat: making, enters } = typingAhead;
   const words = typingAhead.words();
   typingAhead.returnCaret();
-  const hasFiles = !state.activeChatId && !composerIsEmpty(focusedPane());
+  const hasFiles = !state.activeChatId && holdsSomething();
   if (enters.length > 0) addEnter(enters, words);
   else if (making && (/\S/.test(words) || hasFiles)) {
     enters.push(words);

@@ -258,6 +258,19 @@ test("a message that is sent before its pasted picture or log is saved waits for
   }
 });
 
+test("a picture alone is sent as well when Enter comes before it is saved", async () => {
+  for (const view of [undefined, openWelcome]) {
+    await open(view);
+    const release = bridge.hold("saveDroppedFile");
+    focusComposer();
+    paste(new File(["x"], "shot.png"));
+    await person.press("Enter");
+    await person.type("and th");
+    release();
+    await becomes(() => [sent(), box().value], [["/drops/shot.png"], "and th"]);
+  }
+});
+
 test("a second message that is sent meanwhile waits for its own picture or log too", async () => {
   for (const second of [LOG, new File(["x"], "two.png")])
     for (const first of [LOG, new File(["x"], "one.png")]) {
