@@ -362,6 +362,19 @@ test("a picture that is pasted after Ctrl+T doesn't go with a message of the old
   await becomes(() => held(state.activeChatId!), "|new.png");
 });
 
+test("whoever comes back before the new chat is there sends the old one's agent a picture with its words", async () => {
+  await open();
+  bridge.hold("prepareAgent");
+  await person.press("Control+T");
+  await openChat("b");
+  await openChat("a");
+  focusComposer();
+  paste(new File(["x"], "shot.png"));
+  await becomes(held, "|shot.png");
+  await person.type("what is this?\n");
+  await becomes(sent, ["/drops/shot.png\n\nwhat is this?"]);
+});
+
 test("a picture for a new chat doesn't come into the old one's box after one more Ctrl+T", async () => {
   await open();
   const [save, make] = [bridge.hold("saveDroppedFile"), bridge.hold("prepareAgent")];

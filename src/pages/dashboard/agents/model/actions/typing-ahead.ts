@@ -119,7 +119,7 @@ export async function typeAheadOf(
   typingAhead.startChanged = typing.startChanged;
   typingAhead.keepFiles = typing.keepFiles;
   typingAhead.hasFile = (chatId, file) =>
-    chatId === from && typingAhead.chat === making && !typing.wasThere(file);
+    chatId === from && typingAhead.chat === making && !left && !typing.wasThere(file);
   typingAhead.words = () => {
     const inBox = messageBox(focusedPane()).value;
     if (!from) return inBox;
