@@ -45,12 +45,18 @@ function holdsSomething(): boolean {
   return !composerIsEmpty(focusedPane()) || filesAreDue(draftIdOf(focusedPane()));
 }
 
+/** Until the new chat is there, its files stand in the box of the one on screen. */
+function filesForNewChat(chatId: string): boolean {
+  const { attachments } = readComposer(focusedPane());
+  return filesAreDue(chatId) || attachments.some((file) => typingAhead.hasFile(chatId, file));
+}
+
 /** Enter on words for the chat that is being made. */
 export function enterAhead(): void {
   const { chat: making, enters } = typingAhead;
   const words = typingAhead.words();
   typingAhead.returnCaret();
-  const hasFiles = !state.activeChatId && holdsSomething();
+  const hasFiles = state.activeChatId ? filesForNewChat(state.activeChatId) : holdsSomething();
   if (enters.length > 0) addEnter(enters, words);
   else if (making && (/\S/.test(words) || hasFiles)) {
     enters.push(words);

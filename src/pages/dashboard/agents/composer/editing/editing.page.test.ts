@@ -271,6 +271,25 @@ test("a picture alone is sent as well when Enter comes before it is saved", asyn
   }
 });
 
+test("a picture alone is sent to the new chat as well when Enter comes before that is there", async () => {
+  for (const isSaved of [true, false]) {
+    await open();
+    const [save, make] = [bridge.hold("saveDroppedFile"), bridge.hold("prepareAgent")];
+    paste(new File(["x"], "old.png"));
+    await person.press("Control+T");
+    paste(new File(["x"], "new.png"));
+    if (isSaved) {
+      save();
+      await becomes(held, "|old.png|new.png");
+    }
+    await person.press("Enter");
+    save();
+    make();
+    await becomes(sent, ["/drops/new.png"]);
+    assert.equal(bridge.calls("chatSend")[0]![0].chatId === "a", false);
+  }
+});
+
 test("a second message that is sent meanwhile waits for its own picture or log too", async () => {
   for (const second of [LOG, new File(["x"], "two.png")])
     for (const first of [LOG, new File(["x"], "one.png")]) {
