@@ -50,7 +50,7 @@ export async function openTestDesktop(
     ...desktop,
     async close() {
       await desktop.close();
-      rmSync(profile, { recursive: true, force: true });
+      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }
