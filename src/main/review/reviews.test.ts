@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, truncateSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { turnedClock } from "../../../test/clock.ts";
@@ -7,7 +7,14 @@ import { git, made } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import { GO_ON, GO_ON_WORDS } from "../../common/rules/chats/going-on.ts";
 import { type Clock, systemClock } from "../base/clock.ts";
-import { given, onDisk, rowsOf, type ScriptedAgent, untilStopped } from "../turns/agents.fixture.ts";
+import {
+  given,
+  onDisk,
+  rowsOf,
+  type Script,
+  type ScriptedAgent,
+  untilStopped,
+} from "../turns/agents.fixture.ts";
 import type { TurnParticipant, Work } from "../turns/index.ts";
 import { CRASH, judges, reviewsFor } from "./reviews.fixture.ts";
 
@@ -113,11 +120,6 @@ test("what another chat's agent writes in the same folder meanwhile isn't review
 
 test("what a pull brings isn't reviewed, but all that the agent commits before and after it", async (t) => {
   const { chat, zp, engine, turns, repoPath, folder } = await reviewsFor(t);
-  const commitIn = (repository: string, name: string) => {
-    writeFileSync(join(repository, name), `${name}\n`);
-    git(repository, "add", name);
-    git(repository, "commit", "-m", name);
-  };
   const theirs = join(folder, "theirs");
   git(folder, "clone", repoPath, theirs);
   git(repoPath, "remote", "add", "origin", theirs);
@@ -134,9 +136,42 @@ test("what a pull brings isn't reviewed, but all that the agent commits before a
     }, judges("APPROVED"));
     given(await zp.chatSend({ ...chat, text: "Write it" }));
     await until(() => !turns.isWorking(chat.chatId));
-    const reviewed = [...engine.last.prompt.matchAll(/^• \[\w+\] (.+)$/gm)].map(([, name]) => name);
-    assert.deepEqual(reviewed, own.toSorted(), pull);
+    assert.deepEqual(reviewedFiles(engine.last.prompt), own.toSorted(), pull);
   }
+});
+
+test("what was committed before and comes with another branch or a rebase isn't reviewed", async (t) => {
+  const { chat, zp, engine, turns, repoPath, file } = await reviewsFor(t);
+  const reviewedOf = async (work: Script) => {
+    // HEAD's log knows only whole seconds, so what was done just now would count as the turn's.
+    rmSync(file(".git/logs/HEAD"));
+    engine.next.push(work, judges("APPROVED"));
+    given(await zp.chatSend({ ...chat, text: "Write it" }));
+    await until(() => !turns.isWorking(chat.chatId));
+    return reviewedFiles(engine.last.prompt);
+  };
+  git(repoPath, "checkout", "-b", "older");
+  commitIn(repoPath, "notes.txt");
+  commitIn(repoPath, "older.txt");
+  const onOwnBranch = await reviewedOf(() => {
+    git(repoPath, "checkout", "-b", "new", "main");
+    commitIn(repoPath, "new.txt");
+    // A look at how it was before takes nothing out of the review.
+    git(repoPath, "checkout", "older");
+    git(repoPath, "checkout", "new");
+  });
+  assert.deepEqual(onOwnBranch, ["new.txt"]);
+
+  // The rebase of "older" stops at its first commit, and the agent is to go on with it.
+  writeFileSync(file("notes.txt"), "another\n");
+  git(repoPath, "commit", "-am", "Another");
+  assert.throws(() => git(repoPath, "rebase", "new", "older"));
+  const resolved = await reviewedOf(() => {
+    writeFileSync(file("notes.txt"), "both\n");
+    git(repoPath, "add", "notes.txt");
+    git(repoPath, "-c", "core.editor=true", "rebase", "--continue");
+  });
+  assert.deepEqual(resolved, ["notes.txt"]);
 });
 
 test("the reviewer is told that earlier work is left out, but not when the project was too slow to be read beforehand", async (t) => {
@@ -446,3 +481,13 @@ test("deleting the chat and quitting stop its reviewer", async (t) => {
     ["stopped", "Tamsel closed and stopped the review"],
   );
 });
+
+function commitIn(repository: string, name: string): void {
+  writeFileSync(join(repository, name), `${name}\n`);
+  git(repository, "add", name);
+  git(repository, "commit", "-m", name);
+}
+
+function reviewedFiles(prompt: string) {
+  return [...prompt.matchAll(/^• \[\w+\] (.+)$/gm)].map(([, name]) => name);
+}

@@ -27,6 +27,8 @@ const HEED_NO_MARKS = ["core.sparseCheckout=true", "sparse.expectFilesOutsideOfP
 );
 /** A file with the other mark, as git lists it. */
 const ASSUMED_UNCHANGED = /(?<![^\0])h ([^\0]+)/g;
+/** In HEAD's log, the moves that only bring what was committed before: a pull, another branch, a rebase's old commits. */
+const BRINGS = /^\w+ (?:pull\b|checkout:|rebase[^(:]*\((?:start|pick)\))/;
 const MISSING = "missing";
 
 interface FileState {
@@ -182,8 +184,8 @@ function withoutPackages(paths: string[]): string[] {
 }
 
 /**
- * What commits have changed since `base`. Nothing if that commit is gone, and all files without one. What came with a
- * "git pull" is the work of others, and counts only if the turn's own commits have changed the file too.
+ * What commits have changed since `base`. Nothing if that commit is gone, and all files without one. What a move has only
+ * brought isn't the turn's work, and counts only if the turn's own commits have changed the file too.
  */
 async function committedPaths(
   git: Git,
@@ -200,7 +202,7 @@ async function committedPaths(
   const lines = ["-z", "--no-show-signature", "--format=%H %gs"];
   const moves = pathsOf(await look("reflog", ...lines, since, "HEAD")).reverse();
   const commits = [base, ...moves.map((move) => move.split(" ", 1)[0]!)];
-  const own = moves.flatMap((move, at) => (/^\w+ pull\b/.test(move) ? [] : [commits.slice(at, at + 2)]));
+  const own = moves.flatMap((move, at) => (BRINGS.test(move) ? [] : [commits.slice(at, at + 2)]));
   const steps = own.length < moves.length ? own : [[base, head]];
   const found = await inBatches(steps, async (step) => pathsOf(await look("diff-tree", ...form, ...step)));
   return found.flat();
