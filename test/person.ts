@@ -28,6 +28,7 @@ export interface Person extends Hands {
   /** Presses the button, moves in small steps, lets go. */
   drag(from: { x: number; y: number }, to: { x: number; y: number }): Promise<void>;
   dropFiles(at: { x: number; y: number }, files: string[]): Promise<void>;
+  dropText(at: { x: number; y: number }, text: string): Promise<void>;
 }
 
 /** People hold a mouse's button for a moment. Meanwhile the thing that they press may move away. */
@@ -113,6 +114,12 @@ export async function personAt(page: Page): Promise<Person> {
   const mouse = (type: string, { x, y }: { x: number; y: number }, extra: object = {}) =>
     send("Input.dispatchMouseEvent", { type, x, y, ...extra });
 
+  async function drop({ x, y }: { x: number; y: number }, dragged: { items: object[]; files?: string[] }) {
+    const data = { ...dragged, dragOperationsMask: 1 };
+    for (const type of ["dragEnter", "dragOver", "drop"])
+      await send("Input.dispatchDragEvent", { type, x, y, data });
+  }
+
   /**
    * Waits for two frames, but not for long: a page that nobody sees draws none, and one that closes at the
    * press never answers.
@@ -175,10 +182,7 @@ export async function personAt(page: Page): Promise<Person> {
       await mouse("mouseReleased", to, { button: "left", clickCount: 1 });
     },
     wheel: async (at, { x = 0, y = 0 }) => void (await mouse("mouseWheel", at, { deltaX: x, deltaY: y })),
-    async dropFiles({ x, y }, files) {
-      const data = { items: [], files, dragOperationsMask: 1 };
-      for (const type of ["dragEnter", "dragOver", "drop"])
-        await send("Input.dispatchDragEvent", { type, x, y, data });
-    },
+    dropFiles: (at, files) => drop(at, { items: [], files }),
+    dropText: (at, text) => drop(at, { items: [{ mimeType: "text/plain", data: text }] }),
   };
 }

@@ -90,6 +90,7 @@ export const person = {
   drag: (from: Place, to: Place) => host.hand("drag", [placeOf(from), placeOf(to)]),
   wheel: (place: Place, by: { x?: number; y?: number }) => host.hand("wheel", [placeOf(place), by]),
   dropFiles: (place: Place, files: string[]) => host.hand("dropFiles", [placeOf(place), files]),
+  dropText: (place: Place, text: string) => host.hand("dropText", [placeOf(place), text]),
   /** Gives the window another size. Resolves when the page has it. */
   resize: (width: number, height: number) => host.resize(width, height),
 };

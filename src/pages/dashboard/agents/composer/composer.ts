@@ -67,7 +67,9 @@ function markTable(pane: Pane): void {
 
 function bindBox(pane: Pane): void {
   const box = messageBox(pane);
-  box.addEventListener("input", () => {
+  box.addEventListener("input", (event) => {
+    // Many editors drag a file as its path. The browser selects what was dropped, and the next key would replace it.
+    if ((event as InputEvent).inputType === "insertFromDrop") box.selectionStart = box.selectionEnd;
     saveDraft(pane);
     markTable(pane);
   });

@@ -99,6 +99,13 @@ test("a key that deletes a word takes all of a paste's token", async () => {
   }
 });
 
+test("a path that is dropped from an editor's tree stays when the user types on", async () => {
+  await openComposer();
+  await person.dropText(box(), "/shop/cart.js");
+  await person.type(" is slow");
+  await becomes(() => box().value, "/shop/cart.js is slow");
+});
+
 test("what undo changes in a long draft comes into sight", async () => {
   await open();
   box().value = "a requirement\n".repeat(40);
