@@ -124,14 +124,16 @@ test("what a pull brings isn't reviewed, but all that the agent commits before a
   git(folder, "clone", repoPath, theirs);
   git(repoPath, "remote", "add", "origin", theirs);
   for (const [pull, ...own] of [
-    ["--ff-only", "first.txt"],
-    ["--no-rebase", "second.txt", "third.txt"],
-    ["--rebase", "fourth.txt", "fifth.txt"],
+    ["pull --ff-only origin main", "first.txt"],
+    ["pull --no-rebase origin main", "second.txt", "third.txt"],
+    ["pull --rebase origin main", "fourth.txt", "fifth.txt"],
+    ["merge --no-edit origin/main", "sixth.txt", "seventh.txt"],
   ] as const) {
-    commitIn(theirs, `colleague${pull}.txt`);
+    commitIn(theirs, `before ${own[0]}`);
     engine.next.push(() => {
       for (const name of own.slice(1)) commitIn(repoPath, name);
-      git(repoPath, "pull", pull, "origin", "main");
+      git(repoPath, "fetch", "origin");
+      git(repoPath, ...pull.split(" "));
       commitIn(repoPath, own[0]);
     }, judges("APPROVED"));
     given(await zp.chatSend({ ...chat, text: "Write it" }));

@@ -27,8 +27,8 @@ const HEED_NO_MARKS = ["core.sparseCheckout=true", "sparse.expectFilesOutsideOfP
 );
 /** A file with the other mark, as git lists it. */
 const ASSUMED_UNCHANGED = /(?<![^\0])h ([^\0]+)/g;
-/** In HEAD's log, the moves that only bring what was committed before: a pull, another branch, a rebase's old commits. */
-const BRINGS = /^\w+ (?:pull\b|checkout:|rebase[^(:]*\((?:start|pick)\))/;
+/** In HEAD's log, the moves that only bring earlier commits: a remote's, another branch's, or what a rebase repeats. */
+const BRINGS = /^\w+ (?:pull\b|merge (?:origin|upstream)\/|checkout:|rebase[^(:]*\((?:start|pick)\))/;
 const MISSING = "missing";
 
 interface FileState {
