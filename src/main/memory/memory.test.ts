@@ -205,6 +205,21 @@ test("a pass retires only lessons that it was shown", async (t) => {
   );
 });
 
+test("a note that the user corrects by one word gives way to the correction", async (t) => {
+  const app = open(t);
+  const old = await storeLesson(app.repoPath, "The heroine of the novel is called Eva Lindner.");
+  const proof = "She is called Ada, not Eva";
+  const text = "The heroine of the novel is called Ada Lindner.";
+  app.pass.play = answers({ lessons: [lesson(text, proof, { kind: "trap", action: "disproves", id: old })] });
+  app.engine.next.push(editsAFile);
+  await app.say(await app.chatOn(), proof);
+  const active = await listEntries(await memoryOf(app.repoPath), ["active"], 9);
+  assert.deepEqual(
+    active.map((entry) => entry.text),
+    [text],
+  );
+});
+
 test("with vectors from the backend a paraphrase finds its lesson, in a message and in the command's search", async (t) => {
   const vectorOf = (text: string) =>
     Buffer.from(new Float32Array(DIMENSION).with(/deploy|ship/i.test(text) ? 0 : 1, 1).buffer).toString(

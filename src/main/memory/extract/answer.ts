@@ -71,7 +71,10 @@ export async function fileLesson(
   if (target && lesson.action === "replaces") return supersedeEntry(place, target, lesson, from);
   const added = await addEntry(place, lesson, from);
   const disproves = target && lesson.action === "disproves" && added && added.outcome !== "blocked";
-  return disproves && added.id !== target && disproveEntry(place, target, `see ${added.id}`, from.now);
+  if (!disproves) return added;
+  // A correction by one word, such as a name, counts as a repetition of the note that it corrects.
+  if (added.id === target) return supersedeEntry(place, target, lesson, from);
+  return disproveEntry(place, target, `see ${added.id}`, from.now);
 }
 
 /** A quote may leave parts out. Its longest piece must stand in the session. */
