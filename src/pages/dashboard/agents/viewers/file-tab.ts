@@ -224,7 +224,7 @@ export function scrollArea(label: string, ...content: Node[]): HTMLElement {
   return h("div", { class: "agent-viewer", role: "group", tabindex: 0, "aria-label": label }, ...content);
 }
 
-function scrollerOf({ body }: TabView): HTMLElement | null {
+export function scrollerOf({ body }: TabView): HTMLElement | null {
   if (!(body instanceof HTMLElement)) return null;
   return body.matches(".agent-viewer") ? body : body.querySelector(".agent-viewer");
 }

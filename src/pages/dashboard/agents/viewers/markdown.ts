@@ -5,7 +5,7 @@ import { h } from "../../../design/elements.ts";
 import { flashNote } from "../model/notes.ts";
 import type { TabEditor } from "../model/preview/tabs.ts";
 import { startEditing } from "./editing.ts";
-import { fileKind, type OpenFile, scrollArea } from "./file-tab.ts";
+import { fileKind, type OpenFile, scrollArea, scrollerOf } from "./file-tab.ts";
 import { markdownPage } from "./markdown-page.ts";
 import { linesView, textMeta } from "./source.ts";
 
@@ -58,6 +58,7 @@ async function editSource(open: OpenFile, { title, hint, placeholder, load }: Ta
 function edit(open: OpenFile): void {
   const { content = "", path } = open.file;
   const original = editableText(content);
+  const read = progressOf(scrollerOf(open.shown));
   startEditing(open, (changed) => {
     const box = h(
       "textarea",
@@ -75,19 +76,26 @@ function edit(open: OpenFile): void {
     }
 
     function followScroll(): void {
-      const room = (element: HTMLElement) => element.scrollHeight - element.clientHeight;
-      live.scrollTop = room(box) > 0 ? (box.scrollTop / room(box)) * room(live) : 0;
+      live.scrollTop = progressOf(box) * room(live);
     }
 
     return {
       body: h("div", { class: "agent-editor-halves" }, box, live),
-      focus: () => focusEnd(box),
+      focus() {
+        focusEnd(box);
+        box.scrollTop = read * room(box);
+      },
       isDirty: () => box.value !== original,
       text: () => restoreEditedText(box.value, content),
       save: (asked) => window.zpAgent.previewSaveMarkdown(asked),
     };
   });
 }
+
+const room = (element: HTMLElement) => element.scrollHeight - element.clientHeight;
+
+/** How far an area is scrolled, from 0 to 1. */
+const progressOf = (area: HTMLElement | null) => (area && room(area) > 0 ? area.scrollTop / room(area) : 0);
 
 function focusEnd(box: HTMLTextAreaElement): void {
   box.focus({ preventScroll: true });

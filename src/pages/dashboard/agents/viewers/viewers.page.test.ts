@@ -119,7 +119,7 @@ test("a Markdown edit never replaces a newer file unasked, and a file that is no
   assert.equal(find(".agent-editor"), null);
 });
 
-test("after an edit the file is shown where it was read, whether it was saved or not", async () => {
+test("a file is edited where it was read, and shown there afterwards, whether it was saved or not", async () => {
   await openShop();
   const file = await openFile("plan.md", { content: "Step\n\n".repeat(400) });
   bridge.answer("previewSaveMarkdown", ({ text }) => {
@@ -128,12 +128,18 @@ test("after an edit the file is shown where it was read, whether it was saved or
   });
   find(".agent-viewer").scrollTop = 900;
   await settled();
+  const progressOf = (area: HTMLElement) => area.scrollTop / (area.scrollHeight - area.clientHeight);
+  const read = progressOf(find(".agent-viewer"));
   for (const [words, button] of [
     ["", "Cancel"],
     ["Done", "Save"],
   ] as const) {
     await click("Edit");
     await until(() => document.activeElement === find(".agent-editor textarea"));
+    await until(
+      () => Math.abs(progressOf(find(".agent-editor textarea")) - read) < 0.01,
+      "the place in the text",
+    );
     await person.type(words);
     await click(button);
     const isThere = () => !find(".agent-editor") && find(".agent-viewer").textContent.includes(words);
