@@ -122,9 +122,17 @@ export function setRowStatus(db: Database, id: string, status: Status, note: str
   return update.run(status, shortLine(note, MAX_NOTE), now, id).changes > 0;
 }
 
-export function hasMeta(db: Database, key: string): boolean {
-  return db.prepare("SELECT 1 FROM meta WHERE key = ?").get(key) !== undefined;
+/** Makes the last need of each lesson later by `ms`, but not later than now. */
+export function putOffUse(db: Database, ms: number, now: number): void {
+  const later = "UPDATE entries SET used_at = min(?, max(used_at, confirmed_at, created_at) + ?)";
+  db.prepare(later).run(now, ms);
 }
+
+export function getMeta(db: Database, key: string): unknown {
+  return db.prepare("SELECT value FROM meta WHERE key = ?").get(key)?.value;
+}
+
+export const hasMeta = (db: Database, key: string) => getMeta(db, key) !== undefined;
 
 export function setMeta(db: Database, key: string, value: string): void {
   db.prepare("INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)").run(key, value);

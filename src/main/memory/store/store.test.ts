@@ -166,6 +166,23 @@ test("upkeep doubts lessons whose files are gone, and archives old ones and thos
   );
 });
 
+test("a lesson that nobody needs lasts 30 days, and of a long break only a week counts", async (t) => {
+  const days = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => from + at);
+  for (const [worked, last] of [
+    [days(1, 40).filter((day) => day % 7 < 5), 31],
+    [[...days(1, 5), ...days(91, 120)], 110],
+  ] as const) {
+    const place = await memoryOf(scratchFolder(t));
+    await storeLesson(place.repoPath, "Speech stands in German quotation marks.", {}, DAY);
+    const inForce: number[] = [];
+    for (const day of worked) {
+      await upkeep(place, [], day * DAY);
+      if ((await counts(place)).active) inForce.push(day);
+    }
+    assert.equal(inForce.at(-1), last);
+  }
+});
+
 test("a doubted lesson is archived after 30 days, unless it was pinned, confirmed or found useful", async (t) => {
   const place = await memoryOf(scratchFolder(t));
   const doubted = async (name: string) => {

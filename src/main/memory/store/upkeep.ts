@@ -6,11 +6,13 @@ import { existsSync } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
 import { isInside, realFolder } from "../../projects/index.ts";
 import type { MemoryEntry } from "./lesson.ts";
-import { lessonsDb, selectEntries, setMeta, setRowStatus } from "./lessons-table.ts";
+import { getMeta, lessonsDb, putOffUse, selectEntries, setMeta, setRowStatus } from "./lessons-table.ts";
 import type { MemoryPlace } from "./place.ts";
 
 export const ACTIVE_CAP = 150;
-const AGE_OUT_MS = 30 * 24 * 60 * 60 * 1000;
+const DAY_MS = 24 * 60 * 60 * 1000;
+const AGE_OUT_MS = 30 * DAY_MS;
+const LONG_BREAK_MS = 7 * DAY_MS;
 
 /** A lesson's file may lie in any of the project's `worktrees`. */
 export async function upkeep(place: MemoryPlace, worktrees: string[], now: number): Promise<void> {
@@ -19,6 +21,9 @@ export async function upkeep(place: MemoryPlace, worktrees: string[], now: numbe
   const isGone = (file: string) => !/[*?]/.test(file) && !fileExists(file, roots);
 
   return lessonsDb.change(place, undefined, (db) => {
+    // What a break lasts beyond a week doesn't count. Otherwise whoever comes back would find all lessons gone.
+    const uncounted = now - Number(getMeta(db, "upkeep_at") ?? now) - LONG_BREAK_MS;
+    if (uncounted > 0) putOffUse(db, uncounted, now);
     const isOld = (...needed: number[]) => now - Math.max(...needed) > AGE_OUT_MS;
     for (const entry of selectEntries(db, "status = 'needs_check'"))
       if (mayGo(entry) && isOld(lastNeeded(entry), entry.updatedAt))
