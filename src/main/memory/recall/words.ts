@@ -17,8 +17,9 @@ const KOREAN_PARTICLE = /(?<=\p{sc=Hangul}{2})(?:은|는|이|가|을|를|의|에
  * language from changing the ranking.
  */
 const SEGMENTER = new Intl.Segmenter("en", { granularity: "word" });
+/** In English, German, French, Spanish and Italian. */
 const NEGATION =
-  /\b(?:not|never|no|none|without|cannot|(?:can|don|doesn|didn|won|isn|aren)['’]t|avoid|unless|instead)\b/i;
+  /\b(?:not|never|no|none|without|cannot|(?:can|don|doesn|didn|won|isn|aren)['’]t|avoid|unless|instead|nicht|nie|niemals|kein\w*|ohne|ne|pas|jamais|sans|aucune?|nunca|sin|non|mai|senza)\b/i;
 
 const OTHER_SCRIPT = /[\p{L}--\p{sc=Latin}]/v;
 
