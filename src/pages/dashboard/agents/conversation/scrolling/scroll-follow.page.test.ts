@@ -265,6 +265,19 @@ test("a narrower pane changes nobody's mind about following", async () => {
   assert.ok(!view().following);
 });
 
+test("a reader further up keeps their line when the text wraps anew", async () => {
+  await openWith(exchanges(8, 14));
+  await person.resize(1400, 700);
+  await atRest();
+  await scrollBy(topOf("Answer 5 7") - viewTop() + 5);
+  for (const width of [640, 1400, 900]) {
+    await person.resize(width, 700);
+    await atRest();
+    const top = topOf("Answer 5 7") - viewTop();
+    assert.ok(Math.abs(top + 5) < 15, `${width} px wide: ${top}`);
+  }
+});
+
 test("opening a fold keeps its line under the pointer", async () => {
   const tools = Array.from({ length: 40 }, (_, index) => tool("Read", `file-${index}.ts`));
   await openWith([...exchanges(3), user("Read them all"), ...tools, said("Done."), closing()]);
