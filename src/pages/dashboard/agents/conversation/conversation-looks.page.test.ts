@@ -3,6 +3,7 @@ import { openAgentsView, paneView, setTheme } from "../../../../../test/pages/ag
 import { assert, person, picture, test } from "../../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import type { AppTheme } from "../../../../common/rules/looks/agent-appearance.ts";
+import { saveSize } from "../../../shared/text-sizes.ts";
 import { all, ask, atRest, openWith, RICH_ANSWER, SHOP, scrollTo } from "./conversation.fixture.ts";
 
 const QUESTION =
@@ -108,4 +109,13 @@ test("a failed, a stopped and a joined turn fit any pane", async () => {
   const chat = chatRecord({ messages });
   await openAgentsView({ projects: [SHOP], chats: [chat], open: chat.id });
   await look("error");
+});
+
+test("lines keep apart when the chat's text is large", async () => {
+  await openWith([user(QUESTION), said(RICH_ANSWER), closing()]);
+  saveSize("chat", 32);
+  for (const line of all(".agent-question, .agent-msg-text :is(p, li, td, pre)")) {
+    const { fontSize, lineHeight } = getComputedStyle(line);
+    assert.ok(parseFloat(lineHeight) >= parseFloat(fontSize) * 1.3, line.textContent);
+  }
 });
