@@ -24,6 +24,9 @@ export const HELD_SETTINGS_NOTE =
 export const HELD_ACCESS_NOTE =
   "Background agents are still running in this chat, with other permissions than this message has. It is sent when they finish, or when you stop them in Tasks.";
 
+export const COPIED_THREAD_NOTE =
+  "This chat was still open in a terminal. It goes on here in a copy, without what you write there from now on.";
+
 export const UNFINISHED_MESSAGE =
   "The CLI exited without a completed turn. Send another message to recover the saved session.";
 export const UNNAMED_ERROR = "The agent reported an error.";

@@ -3,10 +3,14 @@ import { type Fields, fieldsOf, numberOf, textOf } from "../../../common/rules/l
 import { START_TIMEOUT_MS } from "../engine-constants.ts";
 import { CLIENT_INFO, deadline, notification } from "../processes/json-rpc.ts";
 import { KeptProcess } from "../processes/kept-process.ts";
+import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 
 export const TOKEN_USAGE = "thread/tokenUsage/updated";
+
+/** What Codex says of a thread that another process has open. */
+const OPEN_ELSEWHERE = /already has an active writer/;
 
 /** One `codex app-server` with one thread. */
 export class CodexServer extends KeptProcess {
@@ -18,6 +22,8 @@ export class CodexServer extends KeptProcess {
   hadHelpers = false;
   /** The other threads in which a turn runs, or is about to. */
   readonly helpersAtWork = new Set<string>();
+  /** Set when another program had the thread open. Opens it after all, or else a copy. */
+  #openAgain?: () => Promise<boolean>;
 
   /** Without a `sessionId` it opens a new thread. */
   async open({ services, settings, choice }: TurnSetup): Promise<boolean> {
@@ -43,12 +49,31 @@ export class CodexServer extends KeptProcess {
       ...(known && { threadId: known, excludeTurns: true }),
     };
     const method = threadId ? "thread/resume" : copied ? "thread/fork" : "thread/start";
-    const answer = await this.request({ method, params }, left());
-    const opened = answer.ok ? textOf(fieldsOf(answer.result.thread).id) : "";
-    if (!opened) return false;
-    this.sessionId = opened;
-    services.exiting.add(opened, this.process.closed);
+    const ask = (method: string, limitMs: number) => this.request({ method, params }, limitMs);
+    const take = (answer: Answer): boolean => {
+      const opened = answer.ok ? textOf(fieldsOf(answer.result.thread).id) : "";
+      if (!opened) return false;
+      this.sessionId = opened;
+      services.exiting.add(opened, this.process.closed);
+      return true;
+    };
+    const answer = await ask(method, left());
+    if (!threadId || answer.ok || !OPEN_ELSEWHERE.test(answer.error)) return take(answer);
+    this.#openAgain = async () => {
+      const again = await ask("thread/resume", START_TIMEOUT_MS);
+      return take(again.ok ? again : await ask("thread/fork", START_TIMEOUT_MS));
+    };
     return true;
+  }
+
+  /**
+   * Called before each turn. The user may have gone on with the chat in a terminal, and Codex keeps the thread open there
+   * until a while after they have left. As long as it does, the turn goes on in a copy, which has what was said there too.
+   */
+  async openForTurn(): Promise<boolean> {
+    const openAgain = this.#openAgain;
+    this.#openAgain = undefined;
+    return openAgain ? openAgain() : true;
   }
 
   /**

@@ -151,6 +151,28 @@ test("a message takes the process that still opens ahead, and learns its thread 
   assert.deepEqual([puppets.length, events], [1, [{ kind: "session", sessionId: "s1" }]]);
 });
 
+test("a chat goes on in a copy of its thread, and says so, if a terminal still has that open when the message comes", async () => {
+  const refusal = "thread s1 already has an active writer";
+  for (const { answer, thread, told } of [
+    { answer: refusal, thread: "s2", told: ["session", "note"] },
+    { answer: undefined, thread: "s1", told: [] },
+  ]) {
+    const { engine, begin, puppets } = codexEngine();
+    const chat = { ...CODEX, sessionId: "s1" };
+    await engine.createAgent({ ...chat, cwd: "/" }).prewarm();
+    const [cli] = puppets as [(typeof puppets)[number]];
+    await agreeUntil(cli, "thread/resume");
+    await reply(cli, "thread/resume", refusal);
+    assert.deepEqual(sentAs(cli, "thread/fork"), []);
+
+    const { events } = await begin(chat);
+    await reply(cli, "thread/resume", answer);
+    if (answer) await reply(cli, "thread/fork", { thread: { id: "s2" } });
+    const kinds = events.map(({ kind }) => kind);
+    assert.deepEqual([puppets.length, sentAs(cli, "turn/start")[0]?.threadId, kinds], [1, thread, told]);
+  }
+});
+
 test("a failure before the message is written falls back to a one-shot run, and none after it does", async () => {
   const { begin, puppets, clock } = puppetEngine();
   const failures = [

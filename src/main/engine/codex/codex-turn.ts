@@ -9,7 +9,7 @@ import {
 } from "../../../common/rules/approvals/approval-codex.ts";
 import { type Fields, fieldsOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
-import { INTERRUPT_GRACE_MS, LONG_BREAK_MS, UNNAMED_ERROR } from "../engine-constants.ts";
+import { COPIED_THREAD_NOTE, INTERRUPT_GRACE_MS, LONG_BREAK_MS, UNNAMED_ERROR } from "../engine-constants.ts";
 import type { KeptProcessPool } from "../processes/kept-process-pool.ts";
 import type { Answer } from "../processes/line-protocol.ts";
 import { accessOf } from "../setup/turn-argv.ts";
@@ -64,11 +64,13 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
 
   protected async begin(): Promise<void> {
     const { turn } = this;
-    const opened = await this.#server.opened;
+    const opened = (await this.#server.opened) && (await this.#server.openForTurn());
     if (this.over || this.interrupted) return;
     if (!opened) return this.fallBack(this.#runOneShot);
     const { sessionId } = this.#server;
-    if (sessionId !== turn.sessionId()) turn.emit({ kind: "session", sessionId });
+    const before = turn.sessionId();
+    if (sessionId !== before) turn.emit({ kind: "session", sessionId });
+    if (before && sessionId !== before) turn.emit({ kind: "note", text: COPIED_THREAD_NOTE });
     if (turn.stopped) return;
 
     this.#sent = true;
