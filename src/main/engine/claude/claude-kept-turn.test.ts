@@ -401,6 +401,29 @@ test("Stop kills a process that ignores the interrupt, and at once one with back
   assert.deepEqual([cli.signals, sentKinds(cli)], [["SIGTERM"], ["user"]]);
 });
 
+test("a turn counts Claude's closing totals, also when it was stopped, or without them its own requests", async () => {
+  const usage = { input_tokens: 7, cache_read_input_tokens: 900, output_tokens: 5 };
+  const request = { type: "stream_event", event: { type: "message_delta", usage } };
+  const inner = { ...request, parent_tool_use_id: "helper" };
+  const totals = { usage: { input_tokens: 2000 } };
+  const ends: [isStopped: boolean, more: Fields[], total: number][] = [
+    [true, [says.result({ ...totals, is_error: true })], 2000],
+    [true, [], 1814],
+    [false, [], 1814],
+    [false, [says.text("Hi"), says.result(totals)], 2000],
+  ];
+  for (const [isStopped, more, total] of ends) {
+    const { agent, cli, sent, all } = await puppetEngine().begin(CHAT);
+    cli.print(says.init, request, inner, request);
+    if (isStopped) agent.stop();
+    cli.print(...more);
+    cli.close(null);
+    await sent;
+    const counted = all("usage").reduce((sum, { input }) => sum + input, 0);
+    assert.equal(counted, total);
+  }
+});
+
 test("a process that may still have the stopped message before it is not kept", async () => {
   for (const early of [says.result({ num_turns: 0 }), says.report()]) {
     const { agent, cli, sent } = await puppetEngine().begin(CHAT);

@@ -199,7 +199,7 @@ export class ClaudeKeptTurn extends KeptTurn implements LiveJoin {
       this.#afterQuiet(() => this.#endTurn());
       return;
     }
-    if (!this.turn.stopped) this.reader.handleRecord({ ...record, total_cost_usd: share });
+    this.reader.handleRecord({ ...record, total_cost_usd: share });
     // Before its own result the message is still in Claude's queue, even after an interrupt.
     this.#resting = this.#ownResultSeen;
     // Asked again, because a listener may have stopped the turn on the events just now.

@@ -1,8 +1,9 @@
+import { fieldsOf } from "../../../common/rules/loose-json.ts";
 import type { AgentEvent, EventOf } from "../agent-events.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import type { StreamReader } from "../turn/turn-reader.ts";
 import { BackgroundWork } from "./background-end.ts";
-import { readClaudeEvent } from "./claude-stream-reader.ts";
+import { readClaudeEvent, usageEvent } from "./claude-stream-reader.ts";
 import { claudeErrorText } from "./claude-texts.ts";
 
 /** Claude exits with success after this line. */
@@ -18,6 +19,7 @@ export function claudeReader({
 }: TurnSetup): StreamReader & { work: BackgroundWork } {
   const work = new BackgroundWork(services.userStops);
   const onceAnswered = backupOnceAnswered(settings.fallbackModel ?? "");
+  const requests: EventOf<"usage">[] = [];
   const options = {
     cwd: settings.cwd,
     home: services.shell.home,
@@ -31,10 +33,13 @@ export function claudeReader({
       const events = readClaudeEvent(record, options);
       for (const event of events) {
         work.see(event, record);
+        if (event.kind === "usage-live") requests.push(usageEvent(fieldsOf(record.event).usage));
         if (event.kind === "error") event.message = claudeErrorText(event.message, choice.label);
       }
       return events.flatMap(onceAnswered);
     },
+    // A process that was killed gives no closing totals. What its subagents used isn't known.
+    rest: () => requests,
     shortfall: (stderr) => work.backgroundEnd("exited", { gaveUp: CLAUDE_BG_CUT.test(stderr) }),
   };
 }

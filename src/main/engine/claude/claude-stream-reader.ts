@@ -220,14 +220,19 @@ function blockEvents(block: Fields, options: ReadOptions): AgentEvent[] {
   return [{ kind: "tool", name: textOf(block.name) || "tool", detail, ...(id && { toolUseId: id }) }];
 }
 
+/** `usage` is a request's, or a whole turn's. */
+export function usageEvent(usage: unknown, costUsd = 0): EventOf<"usage"> {
+  const { fresh: _, ...tokens } = tokensIn(usage);
+  return { kind: "usage", ...tokens, costUsd };
+}
+
 function closingEvents(record: Fields, asked: string): AgentEvent[] {
   const { models, costUsd } = spentInTurn(record);
-  const { input, output, cacheRead, cacheWrite } = tokensIn(record.usage);
   return [
     ...sessionEvents(record),
     ...measuredWindow(models),
     ...(record.is_error ? [] : fallbackEvents(Object.keys(models), asked)),
-    { kind: "usage", input, output, cacheRead, cacheWrite, costUsd },
+    usageEvent(record.usage, costUsd),
     ...errorsIn(record).map((message): AgentEvent => ({ kind: "error", message })),
     { kind: "done" },
   ];
