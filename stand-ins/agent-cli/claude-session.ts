@@ -304,6 +304,7 @@ export class ClaudeSession implements ClaudeProcess {
     const usage = { input_tokens: 4, cache_read_input_tokens: known, output_tokens: this.#tokens - known };
     if (this.flags["include-partial-messages"])
       print({ type: "stream_event", event: { type: "message_delta", usage } });
+    const tokens = { inputTokens: 4, cacheReadInputTokens: known, outputTokens: this.#tokens - known };
     const charged = failure && this.#tokens === known ? [] : [this.#backup || this.#model];
     this.#charged.push(...charged);
     this.#transcript.add({ charged });
@@ -317,7 +318,7 @@ export class ClaudeSession implements ClaudeProcess {
       usage,
       modelUsage: usageByModel(this.#charged),
       total_cost_usd: this.#charged.length * COST_PER_TURN_USD,
-      model_usage_since_last_result: usageByModel(charged),
+      model_usage_since_last_result: usageByModel(charged, tokens),
       ...("report" in job && { origin: { kind: "task-notification" } }),
       ...failure,
     });
@@ -358,9 +359,10 @@ function failToResume(sessionId: string): never {
 }
 
 /** `models` has one entry for each turn. */
-function usageByModel(models: string[]): Fields {
+function usageByModel(models: string[], tokens: Fields = {}): Fields {
   const turnsOf = (model: string) => models.filter((other) => other === model).length;
   const usageOf = (model: string) => ({
+    ...tokens,
     contextWindow: model === unmarked(model) ? 200_000 : 1_000_000,
     costUSD: turnsOf(model) * COST_PER_TURN_USD,
   });

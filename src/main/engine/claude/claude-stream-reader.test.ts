@@ -133,6 +133,20 @@ test("the window is assumed at the start and measured at the end", () => {
   );
 });
 
+test("a result counts what subagents used too, and nothing of earlier turns", () => {
+  const own = { inputTokens: 3, outputTokens: 7, cacheReadInputTokens: 100, cacheCreationInputTokens: 20 };
+  const inner = { inputTokens: 4000, outputTokens: 500, costUSD: 0.25 };
+  const events = read({
+    type: "result",
+    usage: USAGE,
+    total_cost_usd: 9,
+    modelUsage: { opus: { ...own, inputTokens: 80_000 } },
+    model_usage_since_last_result: { opus: { ...own, costUSD: 0.5 }, haiku: inner },
+  });
+  const usage = { input: 4123, output: 507, cacheRead: 100, cacheWrite: 20, costUsd: 0.75 };
+  assert.deepEqual(events[0], { kind: "usage", ...usage });
+});
+
 test("a result tells of a backup model, or after its usage of its errors, each once", () => {
   const result = { type: "result", modelUsage: { haiku: {} }, result: "Two" };
   assert.deepEqual(read(result)[0], { kind: "model-fallback", asked: "opus", model: "haiku" });

@@ -227,24 +227,33 @@ export function usageEvent(usage: unknown, costUsd = 0): EventOf<"usage"> {
 }
 
 function closingEvents(record: Fields, asked: string): AgentEvent[] {
-  const { models, costUsd } = spentInTurn(record);
+  const { models, usage } = spentInTurn(record);
   return [
     ...sessionEvents(record),
     ...measuredWindow(models),
     ...(record.is_error ? [] : fallbackEvents(Object.keys(models), asked)),
-    usageEvent(record.usage, costUsd),
+    usage,
     ...errorsIn(record).map((message): AgentEvent => ({ kind: "error", message })),
     { kind: "done" },
   ];
 }
 
-/** `modelUsage` and `total_cost_usd` cover the whole session, across resumes. Only an older Claude has nothing else. */
-function spentInTurn(result: Fields): { models: Fields; costUsd: number } {
+/**
+ * `usage` leaves out what subagents used, and `modelUsage` and `total_cost_usd` cover the whole session, across resumes.
+ * Only an older Claude has nothing else.
+ */
+function spentInTurn(result: Fields): { models: Fields; usage: EventOf<"usage"> } {
   const models = result.model_usage_since_last_result;
-  if (!isFields(models))
-    return { models: fieldsOf(result.modelUsage), costUsd: numberOf(result.total_cost_usd) };
-  const costs = Object.values(models).map((entry) => numberOf(fieldsOf(entry).costUSD));
-  return { models, costUsd: costs.reduce((sum, cost) => sum + cost, 0) };
+  if (!isFields(models)) {
+    const usage = usageEvent(result.usage, numberOf(result.total_cost_usd));
+    return { models: fieldsOf(result.modelUsage), usage };
+  }
+  const sum = (figure: string) =>
+    Object.values(models).reduce<number>((total, entry) => total + numberOf(fieldsOf(entry)[figure]), 0);
+  const [cacheRead, cacheWrite] = [sum("cacheReadInputTokens"), sum("cacheCreationInputTokens")];
+  const input = sum("inputTokens") + cacheRead + cacheWrite;
+  const usage = { input, output: sum("outputTokens"), cacheRead, cacheWrite, costUsd: sum("costUSD") };
+  return { models, usage: { kind: "usage", ...usage } };
 }
 
 function measuredWindow(models: Fields): AgentEvent[] {
