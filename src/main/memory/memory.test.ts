@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, sy
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
+import { turnedClock } from "../../../test/clock.ts";
 import { git, repository } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
@@ -12,8 +13,9 @@ import { writeWhole } from "../base/files/whole-file.ts";
 import { agentsFor, CODEX, given, OPUS, type Script } from "../turns/agents.fixture.ts";
 import { runMemoryCommand } from "./commands/memory-command.ts";
 import { addMemory, storeLesson } from "./memory.fixture.ts";
+import { createProjectMemories } from "./project-memory.ts";
 import { DIMENSION } from "./recall/embeddings.ts";
-import { getEntry, listEntries } from "./store/lessons.ts";
+import { activeEntries, getEntry, listEntries, setStatus } from "./store/lessons.ts";
 import { memoryOf } from "./store/place.ts";
 import { listTasks, recordTasks } from "./store/tasks.ts";
 import { upkeep } from "./store/upkeep.ts";
@@ -395,6 +397,34 @@ test("the user's rules stay in force as typed, however alike and however long un
     new Set((await listEntries(place, ["active"], 9)).map(({ text }) => text)),
     new Set(rules),
   );
+});
+
+test("what was learnt about a branch's files is in force again once the branch is back", async (t) => {
+  const { host, projects, repoPath } = open(t);
+  const clock = turnedClock();
+  const memories = createProjectMemories(
+    { ...host, clock },
+    { git: projects.git, request: async () => ({ status: 0 }) },
+  );
+  repository(repoPath);
+  git(repoPath, "checkout", "-b", "deploy");
+  writeWhole(join(repoPath, "deploy.sh"), "pnpm run deploy");
+  git(repoPath, "add", "deploy.sh");
+  git(repoPath, "commit", "-m", "Deploy");
+  await storeLesson(repoPath, LESSON, { files: ["deploy.sh"] }, clock.now());
+  const place = await memoryOf(repoPath);
+  const inForceAfter = async (...change: string[]) => {
+    git(repoPath, ...change);
+    await clock.turn(20 * 24 * 60 * 60_000);
+    await memories.maintain(repoPath);
+    return (await activeEntries(place)).length;
+  };
+  assert.equal(await inForceAfter("checkout", "main"), 0);
+  assert.equal(await inForceAfter("merge", "deploy"), 1);
+
+  const [{ id } = { id: "" }] = await activeEntries(place);
+  await setStatus(place, id, "needs_check", "The script is gone.", clock.now());
+  assert.equal(await inForceAfter("checkout", "deploy"), 0);
 });
 
 test("a branch is offered for notes once an agent has worked on it, and in a plain folder none is", async (t) => {

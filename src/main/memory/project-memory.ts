@@ -13,7 +13,6 @@ import { importLegacy } from "./store/legacy.ts";
 import { formatLine, SEARCHABLE, type Status } from "./store/lesson.ts";
 import {
   activeEntries,
-  counts,
   listEntries,
   missingVectors,
   recordUse,
@@ -102,10 +101,7 @@ export function createProjectMemories(
       const place = await memoryOf(repoPath);
       const now = clock.now();
       await importLegacy(place, now);
-      if (
-        now - (upkeepAt.get(repoPath) ?? -Infinity) > MEMORY_UPKEEP_EVERY_MS &&
-        (await counts(place)).active
-      ) {
+      if (now - (upkeepAt.get(repoPath) ?? -Infinity) > MEMORY_UPKEEP_EVERY_MS) {
         const worktrees = await listWorktrees(git, repoPath).catch(() => []);
         await upkeep(
           place,

@@ -1,14 +1,23 @@
 /**
- * Keeps the lessons in force few and true: those about vanished files are doubted, and unused ones are archived. So are
- * those that nobody has confirmed since they were doubted.
+ * Keeps the lessons in force few and true: those about vanished files are doubted until the files are back, and unused
+ * ones are archived. So are those that nobody has confirmed since they were doubted.
  */
 import { existsSync } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
 import { isInside, realFolder } from "../../projects/index.ts";
 import type { MemoryEntry } from "./lesson.ts";
-import { getMeta, lessonsDb, putOffUse, selectEntries, setMeta, setRowStatus } from "./lessons-table.ts";
+import {
+  confirmRow,
+  getMeta,
+  lessonsDb,
+  putOffUse,
+  selectEntries,
+  setMeta,
+  setRowStatus,
+} from "./lessons-table.ts";
 import type { MemoryPlace } from "./place.ts";
 
+const FILES_GONE = "files no longer exist";
 export const ACTIVE_CAP = 150;
 const DAY_MS = 24 * 60 * 60 * 1000;
 const AGE_OUT_MS = 30 * DAY_MS;
@@ -25,15 +34,18 @@ export async function upkeep(place: MemoryPlace, worktrees: string[], now: numbe
     const uncounted = now - Number(getMeta(db, "upkeep_at") ?? now) - LONG_BREAK_MS;
     if (uncounted > 0) putOffUse(db, uncounted, now);
     const isOld = (...needed: number[]) => now - Math.max(...needed) > AGE_OUT_MS;
+    // Files that went with their branch may come back with it, and that confirms the lesson.
     for (const entry of selectEntries(db, "status = 'needs_check'"))
-      if (mayGo(entry) && isOld(lastNeeded(entry), entry.updatedAt))
+      if (entry.statusNote.startsWith(FILES_GONE) && !entry.files.every(isGone))
+        confirmRow(db, entry.id, now);
+      else if (mayGo(entry) && isOld(lastNeeded(entry), entry.updatedAt))
         setRowStatus(db, entry.id, "archived", "doubted for 30 days", now);
 
     const staying: MemoryEntry[] = [];
     for (const entry of selectEntries(db, "status = 'active' ORDER BY rowid DESC")) {
       const { id, files, createdAt } = entry;
       if (files.length > 0 && files.every(isGone))
-        setRowStatus(db, id, "needs_check", `files no longer exist: ${files.join(", ")}`, now);
+        setRowStatus(db, id, "needs_check", `${FILES_GONE}: ${files.join(", ")}`, now);
       else if (mayGo(entry) && isOld(lastNeeded(entry), createdAt))
         setRowStatus(db, id, "archived", "not used or confirmed in 30 days", now);
       else staying.push(entry);
