@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { made, repository } from "../../../test/git.ts";
+import { git, made, repository } from "../../../test/git.ts";
 import { given, onDisk, untilStopped } from "../turns/agents.fixture.ts";
 import { changesFor, LINUX } from "./changes.fixture.ts";
 
@@ -33,6 +33,19 @@ test("a moved chat works in its new place, and is told so until a turn goes thro
   await move(repoPath);
   await move(row.path);
   assert.equal((await send("Four")).prompt, "Four");
+});
+
+test("a chat whose worktree was removed after the merge says how it goes on, and does", async (t) => {
+  const app = changesFor(t);
+  const repoPath = repository(app.repoPath);
+  const { path } = await app.worktreeOf(repoPath, "fix");
+  const chat = await app.newChat({ cwd: path, worktreeId: "fix" });
+  given(await app.zp.chatSend({ ...chat, text: "Merge this and clean up" }));
+  git(repoPath, "worktree", "remove", "--force", path);
+  const refused = await app.zp.chatSend({ ...chat, text: "Thanks. And now?" });
+  assert.match(refused.error ?? "", /is gone: .*choose Move to/);
+  given(await app.zp.chatMove({ ...chat, worktreeId: "", cwd: repoPath, branchSlug: "" }));
+  given(await app.zp.chatSend({ ...chat, text: "Thanks. And now?" }));
 });
 
 test("a chat works in a further folder of its project, also when no chat was started there", async (t) => {

@@ -151,7 +151,10 @@ test("a refused message leaves the chat as it was", async (t) => {
     [{ chatId: `../${chat.chatId}` }, "That chat is gone."],
     [{ chatId: "index" }, "That chat is gone."],
     [{ origin: "agents", adopt: true }, "There is no background agent report to show."],
-    [homeless, `The folder this chat works in is gone: ${away}.`],
+    [
+      homeless,
+      `The folder this chat works in is gone: ${away}. Right-click the chat's tab and choose Move to.`,
+    ],
   ] as const)
     assert.deepEqual(await app.zp.chatSend({ ...chat, text: "Go", ...request }), {
       ok: false,

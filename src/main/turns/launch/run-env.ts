@@ -53,7 +53,8 @@ export function passFolder(services: TurnServices, repoPath: string, chat: ChatR
 export function whyFolderIsUnusable(services: TurnServices, repoPath: string, chat: ChatRecord): string {
   const folder = chatFolder(services, repoPath, chat);
   const wanted = (chat.worktreeId && chat.cwd) || folder;
-  if (!isFolder(wanted)) return `The folder this chat works in is gone: ${wanted}.`;
+  if (!isFolder(wanted))
+    return `The folder this chat works in is gone: ${wanted}. Right-click the chat's tab and choose Move to.`;
   if (wanted === folder) return "";
   return `This chat works in ${wanted}, which is not a folder of this project. Start a new chat.`;
 }
