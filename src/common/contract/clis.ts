@@ -44,8 +44,8 @@ export const cliOperations = {
   profileRemove: request<[payload: { cli: AgentCli; id: string }], ChangedLogin>(),
   profileSetActive: request<[payload: { cli: AgentCli; id: string }], ChangedLogin>(),
   onAuthOutput: push<SignInOutput>(),
-  /** Asks every CLI, which takes seconds. */
-  listModels: request<[], Answer<ModelCatalog>>(),
+  /** Asks every CLI, which takes seconds, or with `newOnly` only new ones and those that gave no list last time. */
+  listModels: request<[payload?: { newOnly: boolean }], Answer<ModelCatalog>>(),
   /** The last known list, at once. */
   listSavedModels: request<[], Answer<ModelCatalog>>(),
   refreshModels: packed((cli: AgentCli) => ({ cli })).answers<Answer<ModelCatalog>>(),

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import test, { type TestContext } from "node:test";
 import { turnedClock } from "../../../../test/clock.ts";
@@ -56,6 +56,28 @@ test("the menu's rows say which CLIs are here, whatever the shell prints, and ea
     Object.values(catalog.effortByCli).map(({ defaultEffort }) => defaultEffort),
     ["high", "medium", "high", "high", "high", "high", "", ""],
   );
+});
+
+test("a look for new agents starts no CLI that has listed its models", async (t) => {
+  const { home, startApp, script } = setUp(t);
+  const install = (command: string, lists: string) =>
+    script(`.local/bin/${command}`, `echo ${command} >> ~/starts; echo "${lists}"`);
+  const ask = startApp();
+  const found = async (newOnly = true) => {
+    writeFileSync(join(home, "starts"), "");
+    const { choices } = await ask("listModels", newOnly ? { newOnly } : undefined);
+    const lists = (id: string) => choices.some((choice) => choice.id === id && choice.available);
+    const starts = readFileSync(join(home, "starts"), "utf8").trim().split("\n").sort();
+    return [starts.join(), lists("opencode:a/one"), lists("cursor:composer")];
+  };
+  install("opencode", "a/one");
+  assert.deepEqual(await found(), ["opencode", true, false]);
+  install("cursor-agent", "Sign in first");
+  assert.deepEqual(await found(), ["cursor-agent", true, false]);
+  install("cursor-agent", "composer - Composer");
+  assert.deepEqual(await found(), ["cursor-agent", true, true]);
+  assert.deepEqual(await found(), ["", true, true]);
+  assert.deepEqual(await found(false), ["cursor-agent,opencode", true, true]);
 });
 
 test("after a restart the last look answers without a shell, and a refresh of one CLI keeps all the others", async (t) => {

@@ -39,11 +39,12 @@ export function registerModelOperations(
   });
 
   // The PATH is read anew because a CLI that was installed since may live in a folder it lacked.
-  registry.handle(zpAgent.members.listModels, async () => {
+  registry.handle(zpAgent.members.listModels, async (_sender, payload) => {
     await shell.warmLoginPath({ fresh: true });
     const installed = installedClis.lookFor(AGENT_CLIS);
     // Claude's list costs a start of the whole CLI, so it is read only when asked for by name.
-    const asked = AGENT_CLIS.filter((cli) => cli !== "claude" && installed[cli]);
+    const known = payload?.newOnly ? models.cliCheckStatus() : {};
+    const asked = AGENT_CLIS.filter((cli) => cli !== "claude" && installed[cli] && !known[cli]?.ok);
     await Promise.all(asked.map((cli) => readCliCatalog(cli)));
     onListed();
     return pickerCatalog(installed);

@@ -1,6 +1,8 @@
 import { assertAccessible } from "../../../../test/pages/accessibility.ts";
+import { CATALOG } from "../../../../test/pages/agents/bridge.ts";
 import { chatRecord, listed } from "../../../../test/pages/agents/records.ts";
 import { assert, person, picture, test, until } from "../../../../test/pages/harness.ts";
+import { catalog } from "../agents/model/settings/model-choices.ts";
 import { state } from "../agents/model/state.ts";
 import { GMAIL, NOTES, scriptConnectors } from "../connectors/connectors.fixture.ts";
 import { bridge, control, seen, texts } from "../settings/settings.fixture.ts";
@@ -254,6 +256,22 @@ test("the sheet makes a schedule only when it is complete, and shows a refusal",
   assert.deepEqual([prompt, repoPath, template.approvalLevel], ["check the logs", "/home/ada/shop", "ask"]);
   assert.deepEqual([when.frequency, "weekday" in when && when.weekday], ["weekly", 1]);
   assert.equal(localStorage.getItem("tamsel_schedules_unsaved"), null);
+});
+
+test("the sheet offers a model that was added in a terminal since the last look", async () => {
+  await openScheduler([schedule("Logs")]);
+  const choices = [
+    ...CATALOG.choices,
+    { ...CATALOG.choices[0]!, id: "opencode:local/new", label: "Brand New" },
+  ];
+  bridge.answer("listModels", () => ({ ok: true, ...CATALOG, choices }));
+  catalog.choices = CATALOG.choices;
+  await person.click(control("New schedule"));
+  await until(() => catalog.choices.length === choices.length);
+  await person.click(seen('[aria-label^="Agent: "]')[0]!);
+  assert.ok(control("Brand New"));
+  await person.press("Escape");
+  await person.press("Escape");
 });
 
 test("in a low window, Tab brings a field above the sheet's buttons and not behind them", async () => {

@@ -186,8 +186,10 @@ function createForm(edited?: Schedule, starter?: Starter) {
       refresh();
       if (refused) when.sayError("These changes are not saved yet.");
       void apps.follow(repoPath);
+      // Also if there are models: one may have been added in a terminal since.
+      const reading = loadModelCatalog();
       if (runnableChoices().length > 0) return;
-      void loadModelCatalog().then(() => {
+      void reading.then(() => {
         choiceId ||= usualCoderId();
         refresh();
       });

@@ -178,6 +178,32 @@ test("the saved list shows while the live one is read; a read is shared, and not
   assert.deepEqual([bridge.calls("listModels").length, composerSettings().coderChoiceId], [1, "kimi:one"]);
 });
 
+test("coming back to the window starts no agent that has listed its models, unless none can run or Settings asked again", async () => {
+  await openComposer();
+  const { now } = Date;
+  let minutes = 0;
+  async function comeBack() {
+    bridge.reset();
+    minutes += 1;
+    Date.now = () => now() + minutes * 60_000;
+    window.dispatchEvent(new Event("focus"));
+    await until(() => bridge.calls("listModels").length > 0);
+    await catalog.request;
+    return bridge.calls("listModels");
+  }
+  try {
+    assert.deepEqual(await comeBack(), [[{ newOnly: true }]]);
+    document.body.classList.remove("agents-mode");
+    window.dispatchEvent(new Event("tamsel:agents-rechecked"));
+    document.body.classList.add("agents-mode");
+    assert.deepEqual(await comeBack(), [[]]);
+    catalog.choices = MODELS.map((choice) => ({ ...choice, available: false }));
+    assert.deepEqual(await comeBack(), [[]]);
+  } finally {
+    Date.now = now;
+  }
+});
+
 test("a failed read keeps the list in use, and the main process's word that models changed reads again", async () => {
   await openComposer();
   bridge.answer("listModels", () => Promise.reject(new Error("broken")));

@@ -53,10 +53,18 @@ export function bindModelCatalogRefresh(): void {
     catalog.readAt = null;
     refresh();
   };
+  let lookedAt = 0;
+  /** Users come back a hundred times a day, and OpenCode's list alone costs them seconds of a core and 400 MB. */
+  const returned = () => {
+    if (catalog.readAt === null || runnableChoices().length === 0) return refresh();
+    if (!viewIsShown() || Date.now() - lookedAt < READ_GAP_MS) return;
+    lookedAt = Date.now();
+    void lookForNewAgents();
+  };
   setInterval(refresh, UNASKED_READ_MS);
-  window.addEventListener("focus", refresh);
+  window.addEventListener("focus", returned);
   window.addEventListener("online", refresh);
-  new MutationObserver(refresh).observe(document.body, { attributeFilter: ["class"] });
+  new MutationObserver(returned).observe(document.body, { attributeFilter: ["class"] });
   window.addEventListener("tamsel:agents-rechecked", outdated);
   window.zpAgent.onModelsChanged(outdated);
   // The view may say that no agent is installed while one is being installed by the set-up.
@@ -92,6 +100,17 @@ async function readCatalog(): Promise<void> {
   catalog.readAt = Date.now();
   catalog.request = null;
   redrawAfter(hadNoAgent);
+  keepAskingSilentAgents();
+}
+
+/** This also has the user's PATH and variables read anew, which may have changed in a terminal. */
+async function lookForNewAgents(): Promise<void> {
+  const listed = await answerWithin(READ_TIMEOUT_MS, window.zpAgent.listModels({ newOnly: true }));
+  if (usableModelCatalog(listed)) applyModelCatalog(listed);
+  keepAskingSilentAgents();
+}
+
+function keepAskingSilentAgents(): void {
   catalog.asking ??= askSilentAgents().finally(() => {
     catalog.asking = null;
   });
