@@ -17,7 +17,7 @@ export async function startAgentIn(spaceId: string, rowId: string | null): Promi
   await typeAheadOf(createUntitledAgent);
 }
 
-/** "New agent". A double click makes one chat. */
+/** "New agent". Pressed again before its chat is there, it makes no second one. */
 export async function startDefaultAgent(): Promise<void> {
   if (defaultAgent.starting) return;
   state.agentListView = "current";

@@ -1,5 +1,6 @@
 /** The left bar as a whole. */
 import { changeEventOf } from "../../../../common/contract/switches.ts";
+import { isSecondClick } from "../../../design/double-click.ts";
 import { h } from "../../../design/elements.ts";
 import { iconElement } from "../../../design/icons.ts";
 import { switches } from "../../../shared/switches.ts";
@@ -75,7 +76,7 @@ function buildSidebar(): HTMLElement {
           type: "button",
           class: "agent-nav-item",
           "data-tip": "New agent in Default",
-          click: startDefaultAgent,
+          click: (event: MouseEvent) => isSecondClick(event) || startDefaultAgent(),
         },
         h("span", { class: "agent-place-mark" }, iconElement("compose")),
         "New agent",

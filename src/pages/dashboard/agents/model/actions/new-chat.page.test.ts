@@ -211,7 +211,7 @@ test("in a project without chats, too, each of two gets its own words, whichever
 });
 
 test("a double click on any button for a new chat makes one", async () => {
-  for (const button of ["#agentNewTab", ".agent-space-add", ".agent-cta button"]) {
+  for (const button of ["#agentNewAgentBtn", "#agentNewTab", ".agent-space-add", ".agent-cta button"]) {
     await openAgentsView({ projects: [shop], stored: { [WELCOME_DONE_KEY]: "1" } });
     await person.click(document.querySelector(button)!, { count: 2 });
     await until(() => state.activeChatId);
