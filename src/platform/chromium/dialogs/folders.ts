@@ -1,5 +1,5 @@
 /** The computer's folders as a user knows them: well-known places, what lies in a folder, paths as people type them. */
-import { readdir, stat } from "node:fs/promises";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Os } from "../../desktop.ts";
@@ -42,18 +42,35 @@ export function stepsTo(path: string, home: string): ShownFolder["steps"] {
 /** The usual and the recent folders that exist, each once. */
 export async function findPlaces(os: Os, home: string, recent: string[]): Promise<Place[]> {
   const named = os === "linux" ? namedFolders(home) : {};
+  const mounts = os === "linux" ? await readFile("/proc/self/mounts", "utf8").catch(() => "") : "";
+  const mounted = disksIn(mounts);
   const usual: Place[] = [
     { icon: "home", name: "Home", path: home },
     { icon: "desktop", name: "Desktop", path: named.DESKTOP ?? join(home, "Desktop") },
     { icon: "documents", name: "Documents", path: named.DOCUMENTS ?? join(home, "Documents") },
     { icon: "downloads", name: "Downloads", path: named.DOWNLOAD ?? join(home, "Downloads") },
     ...disks(os),
+    ...mounted,
     ...recent.map((path): Place => ({ icon: "recent", name: basename(path), path })),
   ];
-  const exists = await Promise.all(usual.map(({ path }) => isFolder(path)));
+  // A mounted disk is there. It isn't asked, since one that fails or is being written to may answer late or never.
+  const exists = await Promise.all(usual.map((place) => mounted.includes(place) || isFolder(place.path)));
   return usual.filter(
     ({ path }, index) => exists[index] && usual.findIndex((other) => other.path === path) === index,
   );
+}
+
+/** The sticks, cards and further disks of a Linux computer, which lie where few people would look. */
+function disksIn(mounts: string): Place[] {
+  // Disks of other computers are left out, since whoever opens one that is out of reach waits for ever. So are the mounts
+  // of programs, which lie deeper.
+  const folders = mounts.matchAll(/^\/dev\/\S+ (\/(?:mnt|(?:run\/)?media(?:\/[^/ ]+)?)\/[^/ ]+) /gm);
+  return Array.from(folders, ([, written]) => {
+    const path = written!.replaceAll(/\\(\d{3})/g, (_, octal) =>
+      String.fromCharCode(Number.parseInt(octal, 8)),
+    );
+    return { icon: "disk", name: basename(path), path };
+  });
 }
 
 /** A path that was typed or pasted, which may be short for home, quoted, or an address. */
