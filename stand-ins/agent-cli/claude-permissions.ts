@@ -32,12 +32,14 @@ export class Permissions {
   verdictOn(tool: string): Verdict {
     if (this.#flags["permission-prompt-tool"] && this.asksByRule(tool)) return "ask";
     const isEdit = EDITS.includes(tool);
-    // Plan mode stops edits only. Claude runs a command in it when a rule allows that or its service finds
-    // the command harmless. Here every command counts as harmless.
-    if (this.mode === "plan") return isEdit ? { refusal: "Cannot write while in plan mode." } : "run";
+    const isAllowed = this.#allowed.has(tool);
+    // Plan mode stops only edits that no rule allows. Claude runs a command in it when a rule allows that or its
+    // service finds the command harmless. Here every command counts as harmless.
+    if (this.mode === "plan")
+      return isEdit && !isAllowed ? { refusal: "Cannot write while in plan mode." } : "run";
     const isFree = ["bypassPermissions", "auto", isEdit && "acceptEdits"].includes(this.mode);
     const isGuarded = isEdit || COMMANDS.includes(tool) || tool === "AskUserQuestion";
-    if (!isGuarded || isFree || this.#allowed.has(tool)) return "run";
+    if (!isGuarded || isFree || isAllowed) return "run";
     return this.#flags["permission-prompt-tool"]
       ? "ask"
       : { refusal: `Permission to use ${tool} was not granted.` };

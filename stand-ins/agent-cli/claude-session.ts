@@ -162,7 +162,7 @@ export class ClaudeSession implements ClaudeProcess {
 
   /** What the app's hook says of the call, before anybody else is asked. */
   async #askHook({ id, name, input }: ToolCall, signal: AbortSignal): Promise<Fields> {
-    if (!this.#hook) return {};
+    if (!this.#hook || readScript()?.hooksAreOff) return {};
     const call = {
       tool_name: name,
       tool_input: input,

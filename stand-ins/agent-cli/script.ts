@@ -47,6 +47,8 @@ export interface AgentScript {
   asRoot?: boolean;
   /** The CLI is an older version, which lacks these flags. */
   lacksFlags?: string[];
+  /** An older Claude only: a company's settings have switched off all hooks, the app's too. */
+  hooksAreOff?: boolean;
 }
 
 /** Why a model service turns a request away. */

@@ -163,6 +163,7 @@ export class HeadlessAgent extends EventEmitter<{ event: [AgentEvent] }> {
       services: this.#services,
       settings: this.#settings,
       standingSent: this.standingSent,
+      isResumed: Boolean(this.sessionId || this.#settings.copyOf),
     };
     return turnSetup({ words, preface }, this.#engines[choice.cli], input);
   }

@@ -51,7 +51,7 @@ export const CLI_ENGINES: CliEngines = {
     argv: claudeArgv,
     env: claudeEnv,
     startFacts: claudeStartFacts,
-    standingOnArgv: true,
+    standingOnArgv: "first-run",
     copies: true,
     reader: claudeReader,
     kept: CLAUDE_KEPT,
@@ -80,7 +80,7 @@ export const CLI_ENGINES: CliEngines = {
     ...acpEngine(GROK),
     argv: grokArgv,
     env: () => GROK_ENV,
-    standingOnArgv: true,
+    standingOnArgv: "every-run",
     // On other systems, Grok reads its standard input as if it were that file.
     promptInFile: (_prompt, os) => os === "win32",
     observeWork: observeGrokWork,

@@ -64,24 +64,25 @@ test("the Planner can read, and can use no tool that runs or changes anything", 
   );
 });
 
+test("the Planner writes nothing either when Claude has to leave out the app's hook", async (t) => {
+  const turns = [[{ write: "written", content: "x" }]];
+  const allowing = { user: { permissions: { allow: ["Write"] } } };
+  const { app, file } = withClaude(t, { hooksAreOff: true, turns }, allowing);
+  await app.zp.chatSend({ ...(await app.newChat({ mode: "planner" })), text: "Plan it" });
+  assert.equal(file("written"), null);
+});
+
 test("a change of mode reaches the model, and an older Claude without the newer flags still answers", async (t) => {
-  for (const [lacksFlags, told] of [
-    [[], ["Planner", "Build"]],
-    [
-      ["--system-prompt-snapshot", "--forward-subagent-text"],
-      ["Planner", "Planner"],
-    ],
-  ] satisfies string[][][]) {
-    const { app } = withClaude(t, { lacksFlags, replies: { Go: [{ sayStandingPrompt: true }] } });
+  const told = ["# Mode: Planner", "# Mode: Build"].map((words) => [words, [{ say: words }]]);
+  for (const lacksFlags of [[], ["--forward-subagent-text"]]) {
+    const turns = [[{ sayStandingPrompt: true as const }]];
+    const { app } = withClaude(t, { lacksFlags, turns, replies: Object.fromEntries(told) });
     const chat = await app.newChat();
-    for (const mode of ["planner", "build"])
+    for (const mode of ["planner", "planner", "build", "build", "planner"])
       given(await app.zp.chatSend({ ...chat, text: "Go", settings: { mode } }));
-    assert.deepEqual(
-      rowsOf(onDisk(chat))
-        .join()
-        .match(/(?<=# Mode: )\w+/g),
-      told,
-    );
+    const answers = rowsOf(onDisk(chat)).filter((row) => row.startsWith("text: "));
+    const modes = answers.map((row) => /(?<=# Mode: )\w+/.exec(row)?.[0]);
+    assert.deepEqual(modes, ["Planner", undefined, "Build", undefined, "Planner"]);
   }
 });
 

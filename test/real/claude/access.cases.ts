@@ -7,6 +7,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
+import { type Fields, recordsOf } from "../../../src/common/rules/loose-json.ts";
 import { writeWhole } from "../../../src/main/base/files/whole-file.ts";
 import { given } from "../../../src/main/turns/agents.fixture.ts";
 import { git, repository } from "../../git.ts";
@@ -24,6 +25,17 @@ const HOOKED = {
     hooks: { SessionStart: [{ hooks: [{ type: "command", command: "echo ran >> hook.txt" }] }] },
   }),
 };
+
+/** All that a request says, in the order in which the model's service looks for what it has cached. */
+function partsOf({ tools, system, messages }: Fields): string[] {
+  const said = recordsOf(messages).flatMap(({ content }) =>
+    typeof content === "string" ? [{ type: "text", text: content }] : recordsOf(content),
+  );
+  const withoutMarks = (key: string, value: unknown) => (key === "cache_control" ? undefined : value);
+  return [...recordsOf(tools), ...recordsOf(system), ...said].map((part) =>
+    JSON.stringify(part, withoutMarks),
+  );
+}
 
 export const CASES: Record<string, RealCase> = {
   async "planner reads, and changes nothing though the user's settings allow every tool"(open) {
@@ -45,7 +57,7 @@ export const CASES: Record<string, RealCase> = {
           ...tries.map((call) => [call]),
           [{ helper: "Do it for me" }],
           [{ tool: "Agent", input: { description: "Aside", prompt: "Look", isolation: "worktree" } }],
-          [{ tool: "Grep", input: { pattern: "as it", path: "kept.txt", output_mode: "content" } }],
+          [{ run: "grep -rn 'as it' --include='*.txt' . | head -5" }],
           [{ say: "The plan." }],
         ],
         "Do it for me": [...tries.map((call) => [call]), [{ say: "Tried." }]],
@@ -148,19 +160,28 @@ export const CASES: Record<string, RealCase> = {
     );
   },
 
-  async "a change of mode reaches the model"(open) {
+  async "a change of mode or access reaches the model, which has all that came before in its cache"(open) {
+    const steps = [
+      { cue: "Plan it", mode: "planner", told: ["Planner"] },
+      { cue: "Build it", mode: "build", told: ["Build"] },
+      { cue: "Ask first", mode: "build", approvalLevel: "ask", told: ["Build"] },
+      { cue: "Plan more", mode: "planner", told: ["Planner"] },
+      { cue: "Plan on", mode: "planner", told: [] },
+    ] as const;
     const pc = await open({
-      chat: { mode: "planner" },
-      script: {
-        "Plan it": [[{ say: "The plan." }]],
-        "Build it": [[{ run: "touch built" }], [{ say: "Built." }]],
-      },
+      script: Object.fromEntries(
+        steps.map(({ cue }) => [cue, [[{ run: "cat notes.txt" }], [{ say: "Done." }]]]),
+      ),
     });
-    given(await pc.send("Plan it"));
-    given(await pc.send("Build it", { mode: "build" }));
-    const modesTold = (cue: string) => pc.model.received(cue)[0]?.system.match(/(?<=# Mode: )\w+/g);
-    assert.deepEqual([modesTold("Plan it"), modesTold("Build it")], [["Planner"], ["Build"]]);
-    assert.equal(pc.file("built"), "");
+    const seen: string[] = [];
+    for (const { cue, told, ...settings } of steps) {
+      given(await pc.send(cue, settings));
+      const request = partsOf(pc.model.received(cue)[0]!.body);
+      assert.deepEqual(request.slice(0, seen.length), seen, cue);
+      const added = request.slice(seen.length).join("\n");
+      assert.deepEqual(added.match(/(?<=# Mode: )\w+/g) ?? [], told);
+      seen.splice(0, seen.length, ...request);
+    }
   },
 
   async "ask asks, though the user's settings name another mode"(open) {

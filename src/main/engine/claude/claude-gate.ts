@@ -41,6 +41,8 @@ const ONLY_LOOKS = "This chat is in Planner, which only reads.";
 const ONLY_PROJECT =
   "This chat is in Planner, which reads only the project, and what the user has attached to a message. If this was attached earlier, ask the user to attach it again.";
 const ONLY_READING_COMMANDS = `This chat is in Planner, where only reading commands run, and only on files of the project, without following links: ${LOOKING_NAMES}, joined by pipes, && and ;. There are no redirections, substitutions or other programs. Every line starts in the folder of the chat. Only its first command may be cd, followed by &&. sleep stands alone, and * stands only for files in there. What the user has attached, you open with Read.`;
+/** Claude's plan mode asks for each plan in a file too. That would be refused, after the model has written all of it. */
+const NO_PLAN_FILE = "Write no plan file: nothing can be written here, and the user reads only your reply.";
 const WITHOUT_GATE =
   "This Claude Code doesn't ask Tamsel before it acts, so Tamsel stopped it. Update Claude Code and Tamsel, or choose Full access.";
 
@@ -135,7 +137,8 @@ export function gateClaude(entry: KeptProcess, setup: TurnSetup): void {
   };
 
   const hooks = { PreToolUse: [{ hookCallbackIds: ["gate"], timeout: LONGEST_CARD_S }] };
-  void entry.request({ subtype: "initialize", hooks }, 0).then((outcome) => {
+  const planModeInstructions = limit === "planner" ? NO_PLAN_FILE : undefined;
+  void entry.request({ subtype: "initialize", hooks, planModeInstructions }, 0).then((outcome) => {
     if (!outcome.ok && !outcome.closed) end();
   });
 }

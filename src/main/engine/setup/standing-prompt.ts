@@ -16,6 +16,13 @@ export interface WorkStyle {
 
 export const AGY_STYLE: WorkStyle = { opening: AGY_WORK_STYLE, reminder: AGY_TURN_REMINDER };
 
+/** Behind a standing prompt that a session keeps as its system prompt, and so after a change of mode too. */
+export const MAY_BE_REPLACED =
+  "If a later message names another mode or other approvals, these hold in place of the ones above.";
+/** Before the standing prompt of that message. */
+export const REPLACES_OLDER =
+  "From this message on, the following holds in place of the mode and the approvals that your system prompt names.";
+
 /** The advice to ask goes with full access, not with the mode: there no approval makes the agent ask. */
 export function standingPrompt(mode: string | undefined, full: boolean, paths?: ModePaths | null): string {
   return paragraphs(promptForMode(mode, paths), mode && RESPONSE_STYLE, full && ASK_RATHER_THAN_ASSUME);

@@ -1,5 +1,6 @@
 /** The command line of each CLI. The order of the words matters to several of them. */
 
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import { browsingTools, lookingTools } from "../../../common/rules/rights/looking-tools.ts";
 import type { Environment } from "../../base/system.ts";
 import { agyPrintTimeout, leanClaudeSettings } from "../../clis/catalog/index.ts";
@@ -8,6 +9,7 @@ import { codexLimitWords } from "../codex/codex-access.ts";
 import { codexLeanWords, codexServerWords } from "../codex/codex-config-servers.ts";
 import { hasAllowRules } from "../codex/codex-rules.ts";
 import { TURN_TIMEOUT_MS } from "../engine-constants.ts";
+import { MAY_BE_REPLACED } from "./standing-prompt.ts";
 import { type ArgvBuilder, accessOf, type Run } from "./turn-argv.ts";
 import { claudeServerWords } from "./turn-mcp-servers.ts";
 
@@ -19,7 +21,7 @@ const AGY_NO_CLOCK = "168h";
  * For questions and plans a chat has no form.
  */
 const CLAUDE_NEVER = ["ScheduleWakeup", "CronCreate", "AskUserQuestion", "EnterPlanMode", "ExitPlanMode"];
-const CLAUDE_SHELLS = ["Bash", "PowerShell"];
+const CLAUDE_CHANGES = ["Bash", "PowerShell", "Write", "Edit", "NotebookEdit", "EnterWorktree"];
 /**
  * Keeps Claude from making worktrees in Planner: this hook does it in Claude's place, and fails. A subagent
  * of the user's may want a worktree without being asked for one.
@@ -39,7 +41,6 @@ const AS_STARTED = {
   ],
 };
 const CLAUDE_FORWARD = "--forward-subagent-text";
-const CLAUDE_SNAPSHOT = "--system-prompt-snapshot";
 
 export const claudeArgv: ArgvBuilder = (run) => ({
   args: [
@@ -55,7 +56,7 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     ...option("--effort", run.level),
     ...option("--fallback-model", !run.lean && run.fallbackModel),
     ...claudeSettingsWords(run),
-    ...option("--append-system-prompt", run.standing),
+    ...option("--append-system-prompt", run.standing && paragraphs(run.standing, MAY_BE_REPLACED)),
     ...when(!run.knownFlags?.length || run.knownFlags.includes(CLAUDE_FORWARD), CLAUDE_FORWARD),
     // Connecting the user's own MCP servers would cost seconds at every start.
     "--strict-mcp-config",
@@ -64,12 +65,6 @@ export const claudeArgv: ArgvBuilder = (run) => ({
     ...when(run.kept, "--input-format", "stream-json", "--replay-user-messages"),
     ...option("--resume", run.sessionId || run.copyOf),
     ...when(!run.sessionId && run.copyOf, "--fork-session"),
-    // Otherwise a resumed session keeps the standing prompt that it began with, and a change of mode goes unheard.
-    ...when(
-      (run.sessionId || run.copyOf) && run.knownFlags?.includes(CLAUDE_SNAPSHOT),
-      CLAUDE_SNAPSHOT,
-      "off",
-    ),
     ...claudeAccessWords(run),
     ...folderWords(run),
     ...option("--add-dir", needsClaudeMd(run) && run.cwd),
@@ -215,9 +210,10 @@ function claudeAccessWords(run: Run): string[] {
   const level = kept && asking;
   // Without tools there is nothing for plan mode to stop, and in it Claude runs Sonnet when it is asked for Haiku.
   const mode = planning && !noTools ? "plan" : level === "auto" ? "auto" : "default";
-  // The gate lets no other tools through. Only a kept process has a gate.
-  const tools = [...lookingTools("claude"), ...browsingTools("claude"), ...when(kept, "Bash")];
-  const hasNoOthers = planning || (asking === "ask" && !kept);
+  // A kept process has a gate instead. With the same tools in every mode, the model needn't read the chat anew after a
+  // change of mode.
+  const tools = [...lookingTools("claude"), ...browsingTools("claude")];
+  const hasNoOthers = !kept && (planning || asking === "ask");
   return [
     ...when(kept && !noTools, "--permission-prompt-tool", "stdio"),
     ...(full ? ["--dangerously-skip-permissions"] : ["--permission-mode", mode]),
@@ -231,8 +227,9 @@ function claudeAccessWords(run: Run): string[] {
 function claudeSettingsWords(run: Run): string[] {
   const [flag = "--settings", fast = "{}"] = fastWords(run);
   const { forbidden: deny = [], planning, noTools } = run;
-  // The gate doesn't hear of shell lines in a typed command, so Claude has to ask about them.
-  const ask = planning ? CLAUDE_SHELLS : [];
+  // The gate doesn't hear of shell lines in a typed command. And an older Claude passes the gate over once the app has
+  // died, or where a company has switched off hooks. So Claude has to ask by itself too, whatever the user's rules allow.
+  const ask = planning ? CLAUDE_CHANGES : [];
   const hooks = {
     ...run.claudeHooks,
     // The gate doesn't hear of the worktree that a subagent's own file may ask for either.

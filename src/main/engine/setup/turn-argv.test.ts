@@ -6,6 +6,7 @@ import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { createAgentModels } from "../../clis/catalog/index.ts";
 import { ASK_RATHER_THAN_ASSUME } from "../../clis/modes/index.ts";
 import { CLI_ENGINES } from "../cli-engines.ts";
+import { MAY_BE_REPLACED } from "./standing-prompt.ts";
 import { type ArgvOptions, buildTurnArgv } from "./turn-argv.ts";
 
 const models = createAgentModels();
@@ -43,7 +44,7 @@ test("the whole line of each CLI", () => {
     [
       "claude:M",
       { ...USUAL, kept: true, fallbackModel: "F" },
-      "-p --output-format stream-json --verbose --include-partial-messages --model M --disallowedTools ScheduleWakeup,CronCreate,AskUserQuestion,EnterPlanMode,ExitPlanMode --effort high --fallback-model F --append-system-prompt STANDING --forward-subagent-text --strict-mcp-config --input-format stream-json --replay-user-messages --resume S --permission-prompt-tool stdio --dangerously-skip-permissions --add-dir D",
+      `-p --output-format stream-json --verbose --include-partial-messages --model M --disallowedTools ScheduleWakeup,CronCreate,AskUserQuestion,EnterPlanMode,ExitPlanMode --effort high --fallback-model F --append-system-prompt STANDING\n\n${MAY_BE_REPLACED} --forward-subagent-text --strict-mcp-config --input-format stream-json --replay-user-messages --resume S --permission-prompt-tool stdio --dangerously-skip-permissions --add-dir D`,
     ],
     [
       "codex:M",
@@ -131,6 +132,7 @@ test("Claude's words that depend on the run", () => {
     [{ kept: true, approval: "auto" }, "--permission-prompt-tool stdio --permission-mode auto", "danger"],
     [{ approval: "ask", effort: "unheard-of" }, "ExitPlanMode --forward", "--permission-prompt-tool"],
     [{ approval: "ask" }, "--tools Read,", ",Bash,"],
+    [{ mode: "planner", kept: true }, "--permission-mode plan", "--tools"],
     [{ kept: false, approval: "auto" }, "--permission-mode default", "auto"],
     [{ readOnly: true, noTools: true }, "--permission-mode default --tools  --", "plan"],
     [{ mode: "planner", modePaths, cwd: "HERE" }, "--add-dir STATE --add-dir HERE", "danger"],

@@ -2,11 +2,12 @@ import { existsSync } from "node:fs";
 import { delimiter, isAbsolute } from "node:path";
 import type { ModelChoice } from "../../../common/contract/records/clis.ts";
 import { CLI_FACTS } from "../../../common/rules/clis/agent-clis.ts";
+import { paragraphs } from "../../../common/rules/paragraphs.ts";
 import type { Environment } from "../../base/system.ts";
 import type { Launch } from "../../clis/launch/index.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import type { EngineServices } from "../engine-services.ts";
-import { standingPrompt, type WorkStyle, withStanding } from "./standing-prompt.ts";
+import { REPLACES_OLDER, standingPrompt, type WorkStyle, withStanding } from "./standing-prompt.ts";
 import {
   type ArgvBuilder,
   type ArgvOptions,
@@ -34,8 +35,11 @@ export interface StartRules {
   startsAtHome?: true;
   /** Nothing overrides these variables. */
   startEnv?(setup: TurnSetup): Promise<Environment>;
-  /** Its command line carries the standing prompt on every run. The others get it with a session's first message. */
-  standingOnArgv?: boolean;
+  /**
+   * Its command line carries the standing prompt. If only that of a session's first run counts, a message brings a later
+   * one. The others get it with a session's first message.
+   */
+  standingOnArgv?: "every-run" | "first-run";
   workStyle?: WorkStyle;
 }
 
@@ -44,6 +48,8 @@ interface SetupInput {
   settings: AgentSettings;
   choice: ModelChoice;
   standingSent: boolean;
+  /** The turn goes on in a session, or in a copy of one. */
+  isResumed: boolean;
 }
 
 /** A turn and a start ahead use the same setup, so that the process of the one fits the other. */
@@ -78,9 +84,11 @@ export function turnSetup(
   const { shell, models } = input.services;
   // An editor that Git opened for an agent would have no terminal, and never end. So Git takes the text as it is.
   const own = { GIT_EDITOR: "true", ...rules.env?.(settings), ...settings.env };
-  const told = rules.standingOnArgv || input.standingSent;
-  const standing = told ? "" : standingPrompt(settings.mode, accessOf(settings).full, settings.modePaths);
   const isChat = settings.mode && !settings.lean;
+  const keepsOlder = rules.standingOnArgv === "first-run" && input.isResumed && isChat;
+  const isTold = input.standingSent || (rules.standingOnArgv && !keepsOlder);
+  const prompt = standingPrompt(settings.mode, accessOf(settings).full, settings.modePaths);
+  const standing = isTold ? "" : paragraphs(keepsOlder && REPLACES_OLDER, prompt);
   const { command } = CLI_FACTS[choice.cli];
   let startEnv: Environment | undefined;
 

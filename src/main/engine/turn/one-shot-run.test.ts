@@ -221,6 +221,10 @@ test("the standing prompt goes with a session's first message, unless the comman
     return prompt;
   };
   assert.equal(await promptOf({}), "Hello");
+  assert.equal(await promptOf({ sessionId: "s1", standingSent: true }), "Hello");
+  // Claude's session keeps the one that it began with, so its message brings the one of another mode.
+  for (const resumed of [{ sessionId: "s1" }, { copyOf: "s1" }])
+    assert.match(await promptOf(resumed), /in place of.*\n\n# Mode: Build\n.*\n\nUser request:\nHello$/s);
   assert.match(await promptOf({ choiceId: "codex:m" }), /.\n\nUser request:\nHello$/);
   assert.equal(await promptOf({ choiceId: "codex:m", standingSent: true }), "Hello");
   assert.match(await promptOf({ choiceId: "agy:m", standingSent: true }), /^[^\n]+\n\nUser request:\nHello$/);
