@@ -67,7 +67,10 @@ export function followHearing(
   };
 }
 
-/** A thread is told of its mode and access once, and again when they change. */
+/**
+ * A thread is told of its mode and access once, and again when they change. Older copies of the app noted only the first
+ * two words, and told Claude of a change in a way that its session doesn't keep. So their threads are told once more.
+ */
 export function modeTold({ mode, full }: Pick<TurnSettings, "mode" | "full">): string[] {
-  return [mode, full ? "full" : ""];
+  return [mode, full ? "full" : "", "kept"];
 }

@@ -185,7 +185,7 @@ test("a thread that can't be copied is told the conversation instead", async (t)
   assert.match(engine.last.prompt, /Start the server.*What next\?$/s);
 });
 
-test("a thread that an older copy of the app has begun hears only what it missed", async (t) => {
+test("a thread that an older copy of the app has begun hears what it missed, and its mode anew", async (t) => {
   const { engine, zp, newChat, chats } = agentsFor(t);
   const chat = await newChat();
   await zp.chatSetNotes({ ...chat, notes: "Roses first" });
@@ -198,7 +198,7 @@ test("a thread that an older copy of the app has begun hears only what it missed
   await zp.chatSend({ ...chat, text: "Back", settings: { coderChoiceId: OPUS } });
   assert.match(engine.last.prompt, /Meanwhile.*Back$/s);
   assert.doesNotMatch(engine.last.prompt, /First|Roses/);
-  assert.equal(engine.last.options.standingSent, true);
+  assert.equal(engine.last.options.standingSent, false);
 });
 
 test("a thread's total is counted on from a turn that told its own share, and past one that told nothing", async (t) => {
