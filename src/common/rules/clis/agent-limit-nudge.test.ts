@@ -31,7 +31,7 @@ test("the agents that are offered, in the menu's order, and the sentence about t
     canServe: (cli) => cli !== "cursor",
     choices,
     loginsOf: (cli) => logins[cli] ?? [],
-    preferred: "kimi:b",
+    preferred: ["codex:a", "kimi:gone", "kimi:b", "kimi:a"],
   });
   assert.deepEqual(
     offered.map(({ id }) => id),

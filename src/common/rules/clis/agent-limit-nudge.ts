@@ -12,8 +12,8 @@ interface Offered {
   canServe(cli: AgentCli): boolean;
   choices: readonly Alternative[];
   loginsOf(cli: AgentCli): readonly Pick<LoginStatus, "active" | "loggedIn">[];
-  /** A choice id. */
-  preferred: string;
+  /** Choice ids. Of each agent's models, the first that stands here is offered. */
+  preferred: readonly string[];
 }
 
 /**
@@ -29,7 +29,8 @@ export function pickAlternatives(
     const login = logins.find(({ active }) => active) ?? logins[0];
     if (cli === from || spent?.includes(cli) || login?.loggedIn === false || !canServe(cli)) return [];
     const own = choices.filter((choice) => choice.cli === cli);
-    return own.find(({ id }) => id === preferred) ?? own[0] ?? [];
+    const wanted = preferred.find((id) => own.some((choice) => choice.id === id));
+    return own.find(({ id }) => id === wanted) ?? own[0] ?? [];
   });
 }
 

@@ -9,7 +9,7 @@ import { menu as popups } from "../../../../design/menu.ts";
 import { focusComposer } from "../../model/chats/message-box.ts";
 import { activeChatRecord } from "../../model/chats/selection.ts";
 import { activeRole, type RoleState } from "../../model/settings/composer-settings.ts";
-import { loginFor, loginsFor } from "../../model/settings/logins.ts";
+import { loginFor, loginsFor, redrawLimitOffers } from "../../model/settings/logins.ts";
 import {
   listedChoices,
   modelPrefs,
@@ -217,6 +217,8 @@ function modelRow(
     selected: model.id === role.choiceId,
     pick() {
       pickModel(role.role, model);
+      // The card of a usage limit offers the models that were picked last.
+      redrawLimitOffers();
       leaveList(menu);
     },
   });

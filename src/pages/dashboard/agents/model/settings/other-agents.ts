@@ -10,14 +10,18 @@ import {
 import { objectionToAgent } from "./approval-level.ts";
 import { loginsOf, mayNeedSignIn } from "./logins.ts";
 import { listedChoices } from "./model-choices.ts";
+import { readRecentModels } from "./model-memory.ts";
 
-/** For the reviewer's agent, the reviewer's model is offered, since the user has chosen that one already. */
+/**
+ * Each agent goes on with the model that the user has chosen for it: the reviewer's, or the one picked last. The first
+ * in its list may be the dearest, and would stay the choice for new chats.
+ */
 export function alternativesFor(limit: LimitFacts, chat: OpenedChat): Alternative[] {
   return pickAlternatives(limit, {
     canServe: (cli) => !objectionToAgent(chat, cli),
     choices: listedChoices(),
     loginsOf,
-    preferred: chat.reviewerChoiceId,
+    preferred: [chat.reviewerChoiceId, ...readRecentModels()],
   });
 }
 

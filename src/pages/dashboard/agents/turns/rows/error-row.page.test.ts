@@ -9,6 +9,7 @@ import type {
 } from "../../../../../common/contract/records/chat-message.ts";
 import type { AgentStatus, ApprovalLevel } from "../../../../../common/contract/records/clis.ts";
 import { GO_ON, GO_ON_WORDS } from "../../../../../common/rules/chats/going-on.ts";
+import { send } from "../../composer/composer.fixture.ts";
 import { all, ask, atRest, openWith, texts } from "../../conversation/conversation.fixture.ts";
 import { showScreensWith } from "../../model/other-screens.ts";
 import { plainMessage } from "../../model/sending/composer-message.ts";
@@ -187,6 +188,19 @@ test("Continue sends the failed message to the other agent, once, and what waits
   const { coderChoiceId, mode, approvalLevel } = bridge.turns.get(chatId)!.request!.settings!;
   assert.deepEqual([coderChoiceId, { mode, approvalLevel }], ["codex:gpt", careful]);
   bridge.turns.get(chatId)?.end("Done.");
+});
+
+test("Continue takes the model that the user last picked for that agent, not the first in its list", async () => {
+  const chatId = await openWith([user("Go"), closing(), limit({ cli: "codex" })]);
+  await send("/model");
+  await person.type("sonnet");
+  await person.press("Enter");
+  await frame();
+  allowRewind();
+  await person.click(buttons()[0]!);
+  await until(() => bridge.turns.has(chatId));
+  assert.equal(bridge.turns.get(chatId)!.request!.settings?.coderChoiceId, "claude:sonnet");
+  bridge.turns.get(chatId)!.end("Done.");
 });
 
 test("Try again sends all that the agent had read: what was added as it worked, and a review's findings", async () => {
