@@ -1,7 +1,7 @@
 /** The sheet in which a new agent, or the open chat's agent, gets its settings. */
 import type { PhoneSettings, PhoneState } from "../../common/contract/records/remote.ts";
 import { CLI_FACTS, isAgentCli } from "../../common/rules/clis/agent-clis.ts";
-import { effortLabel } from "../../common/rules/clis/effort-levels.ts";
+import { effortLabel, nearestEffort } from "../../common/rules/clis/effort-levels.ts";
 import { h } from "../design/elements.ts";
 import { iconElement } from "../design/icons.ts";
 
@@ -62,7 +62,7 @@ export function createSettingsDialog(
     fill(
       effort,
       levels.map((id) => ({ id, label: effortLabel(id) })),
-      wanted || chosen?.defaultEffort,
+      wanted ? nearestEffort(wanted, levels) : chosen?.defaultEffort,
     );
     effort.disabled = levels.length === 0;
   }

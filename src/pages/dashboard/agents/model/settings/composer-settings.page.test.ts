@@ -46,7 +46,11 @@ test("the chip shows what the chat's next turn will really run with", async () =
   }
 });
 
-test("a message leaves the chat's level alone on a model without levels, and keeps Auto as Auto", async () => {
+test("a message leaves the chat's levels alone on a model that lacks them, and keeps Auto as Auto", async () => {
+  const levels = { effort: "xhigh", reviewerEffort: "max" } as const;
+  await openComposer({ coderChoiceId: "claude:sonnet", reviewerChoiceId: "claude:sonnet", ...levels });
+  const { effort, reviewerEffort } = composerSettings();
+  assert.deepEqual({ effort, reviewerEffort }, levels);
   await openComposer({ coderChoiceId: "claude:haiku", effort: "max", fast: true });
   assert.deepEqual(["effort" in composerSettings(), composerSettings().fast], [false, false]);
   await openComposer({ coderAuto: true });

@@ -52,7 +52,7 @@ export function currentApprovalLevel(chat: ShownChat): ApprovalLevel {
 export function composerSettings(chat = activeChatRecord()): Partial<ComposerSettings> {
   const coder = pickedModel(chat, "agent");
   const reviewer = pickedModel(chat, "reviewer");
-  const effort = currentEffort(chat, "agent", coder);
+  const effort = keptEffort(chat, "agent", coder);
   const speed = currentSpeed(chat, "agent", coder);
   const reviewerSpeed = currentSpeed(chat, "reviewer", reviewer);
   return {
@@ -62,7 +62,7 @@ export function composerSettings(chat = activeChatRecord()): Partial<ComposerSet
     reviewerAuto: isAutoId(reviewer),
     // Left out for a model without levels, so that the chat keeps its level for a later model.
     ...(effort && { effort }),
-    reviewerEffort: currentEffort(chat, "reviewer", reviewer),
+    reviewerEffort: keptEffort(chat, "reviewer", reviewer),
     fast: speed === "fast",
     reviewerFast: reviewerSpeed === "fast",
     ultrafast: speed === "ultrafast",
@@ -112,6 +112,15 @@ export function currentEffort(chat: ShownChat, role: Role, choiceId: string): Ef
   const name = ROLE_FIELDS[role].effort;
   const stored = chat?.[name] || ((!chat || chat.isForeign) && readLastModels()[name]);
   return stored ? nearestEffort(stored, effortLevels) : defaultEffort || middleLevel(effortLevels);
+}
+
+/**
+ * The level that a message leaves in its chat: the stored one also where the model lacks it and runs at the nearest,
+ * since the next model may have it.
+ */
+function keptEffort(chat: ShownChat, role: Role, choiceId: string): EffortLevel | "" {
+  const effort = currentEffort(chat, role, choiceId);
+  return effort && (chat?.[ROLE_FIELDS[role].effort] || effort);
 }
 
 /** The stored speed, when this model has it. */
