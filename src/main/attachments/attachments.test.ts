@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -243,12 +244,15 @@ test("a chat's picture is drawn, unless that would sign the user in on another c
   const { path: saved } = given(dragged as { ok: true; path: string });
   keepToSharesOf(() => []);
   t.after(() => keepToSharesOf(null));
-  const answers = [path, saved, `/${path}`].map((path) => request("zpAgent.pictureAddress", { path }));
-  assert.deepEqual(await Promise.all(answers), [
-    { ok: true, url: path },
-    { ok: true, url: saved },
-    { ok: false, error: "That is not a picture." },
-  ]);
+  const addressOf = (path: string) => request("zpAgent.pictureAddress", { path }) as Promise<{ url: string }>;
+  const first = await addressOf(path);
+  assert.ok(first.url.startsWith(path));
+  assert.ok((await addressOf(saved)).url.startsWith(saved));
+  assert.deepEqual(await addressOf(`/${path}`), { ok: false, error: "That is not a picture." });
+
+  // A design that is exported again under its name: a page shows what it has loaded from the same address before.
+  utimesSync(path, 1, 1);
+  assert.notEqual((await addressOf(path)).url, first.url);
 });
 
 test("pictures reach a turn and a joined message, and the Planner may read what was pasted", async (t) => {

@@ -104,11 +104,14 @@ export function createAttachments(
     return picked !== null;
   }
 
-  /** Lets the page load one picture, and nothing else that a chat's file may name. */
+  /**
+   * Lets the page load one picture, and nothing else that a chat's file may name. One that was saved anew has another
+   * address, since the page keeps what it has loaded.
+   */
   async function pictureAddress(path: string): Promise<Answer<{ url: string }>> {
-    if (!isImageFile(path) || !mayLookUp(path) || !(await stat(path)).isFile())
-      return { ok: false, error: "That is not a picture." };
-    return { ok: true, url: desktop.files.allow(path) };
+    const found = isImageFile(path) && mayLookUp(path) ? await stat(path) : null;
+    if (!found?.isFile()) return { ok: false, error: "That is not a picture." };
+    return { ok: true, url: `${desktop.files.allow(path)}?${found.mtimeMs}` };
   }
 
   function operations(registry: PageRegistry): void {
