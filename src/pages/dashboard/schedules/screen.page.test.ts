@@ -301,6 +301,7 @@ test("an edit keeps what the sheet doesn't show, and tells the next run on the s
   await person.click(control("Edit…"));
   await until(() => seen(".schedule-next").length > 0);
   assert.match(texts(".schedule-next")[0]!, /at 9:00 AM \(Asia\/Tokyo\)$/);
+  assert.equal(seen("[data-analytics-id=scheduler_model_menu]").length, 0, "the chat's own agent runs it");
   await person.click(control("Save changes"));
   await until(() => bridge.calls("call").at(-1)?.[0].op === "update");
   const [call] = bridge.calls("call").at(-1)!;

@@ -75,7 +75,8 @@ function createForm(edited?: Schedule, starter?: Starter) {
       "div",
       { class: "schedule-pair" },
       field("Project", project.element, projectHint),
-      field("Agent", model.element),
+      // Runs that continue a chat go by that chat's agent.
+      isChat ? null : field("Agent", model.element),
     ),
     approvals.element,
     ...when.elements,
