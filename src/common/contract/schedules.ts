@@ -1,6 +1,6 @@
 import type { Answer } from "./answers.ts";
 import { bridgeObject, push, request } from "./operations.ts";
-import type { ChatAddress } from "./records/chat.ts";
+import type { ChatAddress, ChatRecord } from "./records/chat.ts";
 import type { Repeat, RepeatRule } from "./records/chat-work.ts";
 import type { ApprovalLevel } from "./records/clis.ts";
 
@@ -47,6 +47,8 @@ export interface Schedule {
   /** A chat of its own, or one that exists already. */
   target: "new-chat" | { chatId: string };
   chatId?: string;
+  /** Where its own chat works: in the worktree of the agent that proposed it. Missing for the project's folder. */
+  place?: Pick<ChatRecord, "cwd" | "worktreeId" | "branchSlug">;
   missed: "catch-up";
   notify: boolean;
   template: ScheduleTemplate;

@@ -83,9 +83,8 @@ export function createScheduleBridge({ schedules, chats, connectors, now }: Brid
     const selected = await connectors.selectedForChat(caller).catch(() => []);
     const turn = turns.get(chatId);
     if (!turn?.isUsers) throw new PlainError("Schedules can be changed only while answering the user.");
-    const { coderChoiceId, effort, mode, accountId, fullPermissions, approvalLevel } = fieldsOf(
-      chats.readChat(caller),
-    );
+    const chat = chats.readChat(caller);
+    const { coderChoiceId, effort, mode, accountId, fullPermissions, approvalLevel } = fieldsOf(chat);
     const template = {
       ...({ coderChoiceId, effort, mode, accountId, fullPermissions } as Partial<Schedule["template"]>),
       approvalLevel: stricterLevel(approvalLevel, turn.level),
@@ -101,6 +100,9 @@ export function createScheduleBridge({ schedules, chats, connectors, now }: Brid
         connectorConnectionIds: selected.flatMap(({ id, status }) => (status === "connected" ? id : [])),
       },
       `agent:${chatId}`,
+      chat?.worktreeId
+        ? { cwd: chat.cwd, worktreeId: chat.worktreeId, branchSlug: chat.branchSlug }
+        : undefined,
     );
   }
 

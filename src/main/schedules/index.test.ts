@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFile } from "node:child_process";
-import { readFileSync, renameSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { promisify } from "node:util";
@@ -179,6 +179,46 @@ test("a run ends with the agents that it began, and tells their result, whatever
     ["Check the logs finished", "Check the logs finished", "Check the logs failed"],
   );
   assert.equal(pc.chatNotices.length, told + 1, "the runs are told by their schedule's name alone");
+});
+
+test("what an agent schedules in a worktree runs there", POSIX, async (t) => {
+  const pc = await open(t);
+  const cwd = join(pc.repoPath, ".worktrees", "feature-x");
+  mkdirSync(cwd, { recursive: true });
+  const chat = await pc.newChat({ worktreeId: "feature-x", cwd });
+  pc.engine.next.push(async (agent) => {
+    const said = await typed(agent, "add", "--prompt", "test the branch", "--in", "2h");
+    return agent.tell({ kind: "text", text: said });
+  });
+  given(await pc.zp.chatSend({ ...chat, text: "Test it later" }));
+  const list = async () => given(await pc.call({ op: "list" })).schedules[0]!;
+  const { id } = await list();
+  async function run() {
+    given(await pc.call({ op: "run", id }));
+    return until(async () => (await list()).runs.slice(0, 1).find(({ finishedAt }) => finishedAt), "the run");
+  }
+  const { chatId } = await run();
+  assert.notEqual(chatId, chat.chatId, "in a chat of its own");
+  assert.deepEqual([pc.engine.agents.length, pc.engine.last.options.cwd], [2, cwd]);
+
+  // Deleted with its chats, as after a merge. The project's folder is no place for such a run.
+  for (const one of [chat, { ...chat, chatId }]) given(await pc.zp.chatDelete(one));
+  rmdirSync(cwd);
+  assert.ok((await run()).error?.startsWith(`The folder this chat works in is gone: ${cwd}.`));
+  assert.equal(pc.engine.agents.length, 2);
+
+  // Moved with its project.
+  const destination = `${pc.repoPath}-2`;
+  renameSync(pc.repoPath, destination);
+  pc.schedules.folderUser.moved?.({ source: pc.repoPath, destination });
+  const moved = await list();
+  assert.equal(moved.place?.cwd, join(destination, ".worktrees", "feature-x"));
+
+  // Given to another project, which has no such row.
+  mkdirSync(pc.repoPath);
+  given(await pc.call({ op: "update", id, input: { ...moved, repoPath: pc.repoPath } }));
+  assert.equal((await run()).error, undefined);
+  assert.equal(pc.engine.last.options.cwd, pc.repoPath);
 });
 
 test("what is due before the project's disk has come is sent when it comes", async (t) => {

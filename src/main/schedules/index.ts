@@ -224,12 +224,18 @@ export function createSchedules(host: Host, needs: SchedulesNeeds): Schedules {
     },
     folderUser: {
       moved({ source, destination }) {
+        const moved = (path: string) => rewriteRootPath(path, source, destination);
         const follow = <Row extends { repoPath: string }>(row: Row) => ({
           ...row,
-          repoPath: rewriteRootPath(row.repoPath, source, destination),
+          repoPath: moved(row.repoPath),
         });
         const isMeant = ({ repoPath }: { repoPath: string }) => isInside(repoPath, source);
-        attempt(() => schedules.changeEach(isMeant, follow));
+        attempt(() =>
+          schedules.changeEach(isMeant, ({ place, ...row }) => ({
+            ...follow(row),
+            place: place && { ...place, cwd: moved(place.cwd) },
+          })),
+        );
         attempt(() => repeats.changeEach(isMeant, follow));
       },
       deleted({ repoPaths }) {

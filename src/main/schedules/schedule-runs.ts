@@ -41,7 +41,14 @@ export function scheduleRuns({
   return {
     async createChat(row) {
       const { id: scheduleId, name, repoPath } = row;
-      const settings = { ...row.template, title: name, agentName: name, scheduleId, cwd: repoPath };
+      const settings = {
+        ...row.template,
+        title: name,
+        agentName: name,
+        scheduleId,
+        cwd: repoPath,
+        ...row.place,
+      };
       const chat = chats.createChat(repoPath, settings as Parameters<typeof chats.createChat>[1]);
       if (row.connectorConnectionIds.length > 0) await selectAccounts({ repoPath, chatId: chat.id }, row);
       chats.sendChatEvent(chat.id, { kind: "schedule-chat", repoPath, scheduleId });

@@ -92,7 +92,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
 
   const checked = (input: ScheduleInput) => checkedInput(fieldsOf(input), { ...hooks, now: clock.now() });
 
-  function create(input: ScheduleInput, createdBy = "user"): Schedule {
+  function create(input: ScheduleInput, createdBy = "user", place?: Schedule["place"]): Schedule {
     const ownerId = owner();
     const now = clock.now();
     const fields = checked(input);
@@ -107,6 +107,7 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
       id: crypto.randomUUID(),
       ownerId,
       ...fields,
+      place,
       enabled: isOurs,
       ...(!isOurs && { awaitingOk: true }),
       createdBy: createdBy.slice(0, 220),
@@ -130,7 +131,9 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
         const found = own(rows, id);
         if (inFlight.has(id)) throw new PlainError("Wait for this run to finish before editing it.");
         const staysOff = found.awaitingOk || (!found.enabled && found.nextAt !== null);
-        if (found.repoPath !== fields.repoPath || targetKey(found) !== targetKey(fields)) delete found.chatId;
+        const isElsewhere = found.repoPath !== fields.repoPath;
+        if (isElsewhere) delete found.place;
+        if (isElsewhere || targetKey(found) !== targetKey(fields)) delete found.chatId;
         delete found.waitingSince;
         const nextAt = nextAtOf(fields.when, now - 1);
         return Object.assign(found, fields, { enabled: !staysOff, updatedAt: now, nextAt });
