@@ -465,6 +465,48 @@ test("a run that asks for something while its job goes on needs the user, and ha
   );
 });
 
+test(
+  "a schedule made on a login that runs out goes on with the next one, day after day",
+  POSIX,
+  async (t) => {
+    const pc = await open(t);
+    const work = given(await pc.zp.profileAdd({ cli: "claude", label: "Work" })).profile;
+    const chat = await pc.newChat({ accountId: work.id });
+    pc.engine.next.push(async (agent) => {
+      const rule = ["--every", "daily", "--time", "09:00", "--timezone", "UTC"];
+      return agent.tell({
+        kind: "text",
+        text: await typed(agent, "add", "--prompt", "check the logs", ...rule),
+      });
+    });
+    given(await pc.zp.chatSend({ ...chat, text: "Check the logs each day" }));
+    const list = async () => given(await pc.call({ op: "list" })).schedules[0]!;
+    given(await pc.call({ op: "resume", id: (await list()).id }));
+
+    pc.engine.usual = (agent) =>
+      agent.options.env?.CLAUDE_CONFIG_DIR === work.dir
+        ? { ok: false, error: "You've hit your limit · resets Monday" }
+        : agent.tell({ kind: "text", text: "No errors." });
+    for (const day of [1, 2, 3]) {
+      await pc.clock.turn(24 * 3_600_000);
+      await until(async () => (await list()).runs.filter(({ finishedAt }) => finishedAt).length === day);
+    }
+    const { runs } = await list();
+    assert.deepEqual(
+      runs.map(({ status }) => status),
+      ["done", "done", "failed"],
+    );
+
+    // The first login has its usage back, and the user chooses it again in the schedule's chat.
+    pc.engine.usual = (agent) => agent.tell({ kind: "text", text: "No errors." });
+    const { chatId } = runs[0]!;
+    given(await pc.zp.chatSetModels({ ...chat, chatId, accountId: work.id }));
+    await pc.clock.turn(24 * 3_600_000);
+    await until(async () => (await list()).runs.filter(({ finishedAt }) => finishedAt).length === 4);
+    assert.equal(pc.engine.last.options.env?.CLAUDE_CONFIG_DIR, work.dir);
+  },
+);
+
 test("the clock hands no login what another was told, and goes on after the user's next message", async (t) => {
   const pc = await open(t);
   const work = given(await pc.zp.profileAdd({ cli: "claude", label: "Work" })).profile;

@@ -38,11 +38,21 @@ export function scheduleRuns({
     });
   }
 
+  /**
+   * The login that the schedule names, or the one that took its place in this chat when it ran out. That one stays,
+   * as in every chat: nothing tells when the first is free again, and each try would cost a run.
+   */
+  function loginOf({ template, repoPath }: ScheduleRow, chatId = ""): string {
+    const { accountId } = template;
+    return (accountId && chatId && chats.readChat({ repoPath, chatId })?.accountId) || accountId;
+  }
+
   return {
     async createChat(row) {
       const { id: scheduleId, name, repoPath } = row;
       const settings = {
         ...row.template,
+        accountId: loginOf(row, row.chatId),
         title: name,
         agentName: name,
         scheduleId,
@@ -61,7 +71,8 @@ export function scheduleRuns({
       // A chat that is used again follows the schedule's present choice of apps.
       if (target === "new-chat") await selectAccounts(address, row);
       check();
-      const { fullPermissions: _, ...settings } = template;
+      const { fullPermissions: _, ...chosen } = template;
+      const settings = { ...chosen, accountId: loginOf(row, chatId) };
       const request = checks.guard(
         {
           ...address,
