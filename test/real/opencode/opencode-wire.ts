@@ -6,7 +6,7 @@ import type { Refusal } from "../../../stand-ins/agent-cli/script.ts";
 import type { Exchange, Part, Wire } from "../model-server.ts";
 
 /** Every request has the same usage, so that equal turns must cost the same. */
-const USAGE = {
+export const USAGE = {
   prompt_tokens: 2100,
   prompt_tokens_details: { cached_tokens: 2000 },
   completion_tokens: 50,

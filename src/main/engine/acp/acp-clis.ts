@@ -1,4 +1,5 @@
 /** The four CLIs that speak the Agent Client Protocol, and all in which they differ. */
+import type { Fields } from "../../../common/rules/loose-json.ts";
 import type { Environment } from "../../base/system.ts";
 import { modelFor } from "../../clis/catalog/index.ts";
 import { checkCursorHelp } from "../../clis/launch/index.ts";
@@ -17,7 +18,9 @@ import {
   configureOpencode,
   type SessionSettings,
 } from "./acp-settings.ts";
-import { ownPort, waitOf } from "./opencode-waits.ts";
+import { ownPort } from "./opencode-port.ts";
+import { countUsage } from "./opencode-usage.ts";
+import { waitOf } from "./opencode-waits.ts";
 
 export interface AcpCli extends AcpOpening {
   /**
@@ -29,9 +32,11 @@ export interface AcpCli extends AcpOpening {
   verify?(setup: TurnSetup): Promise<void>;
   /** Variables that hold whatever the user has set. An undefined one is taken away. */
   env?(access: AcpAccess): Environment;
-  /** Switches for a port of its own, where `waitOf` asks why a turn waits. */
+  /** Switches for a port of its own, where `waitOf` and `countUsage` ask. */
   ownPort?(): Promise<string[]>;
   waitOf?(server: AcpServer, cwd: string, now: number): Promise<string>;
+  /** For a CLI whose answer to a prompt lacks a part of what the turn has used. */
+  countUsage?(server: AcpServer, cwd: string): Promise<() => Promise<Fields>>;
   settings(setup: TurnSetup, access: AcpAccess): SessionSettings;
   configure(server: AcpServer, settings: SessionSettings): Promise<void>;
   takesImages?: true;
@@ -101,6 +106,7 @@ export const OPENCODE: AcpCli = {
   configure: configureOpencode,
   ownPort,
   waitOf,
+  countUsage,
   runsTypedCommands: true,
   tellsInputsApart: true,
   records: opencodeRecords,

@@ -127,7 +127,6 @@ export function opencodeRecords(): AcpRecords {
     rest: texts.rest,
     beforeAsking: (call) => (calls.has(textOf(call.toolCallId)) ? follow(call, { now: true }) : []),
     figures(answer) {
-      // OpenCode gives the tokens of the turn's last request only, so a turn of several is undercounted.
       const figures = fieldsOf(answer.usage);
       const usage = {
         input_tokens: figures.inputTokens,
@@ -135,7 +134,8 @@ export function opencodeRecords(): AcpRecords {
         cache_read_input_tokens: figures.cachedReadTokens,
         cache_creation_input_tokens: figures.cachedWriteTokens,
       };
-      return { usage, session_cost_usd: sessionCost };
+      // The session's cost leaves out its subagents'.
+      return { usage, total_cost_usd: figures.subagentsCost, session_cost_usd: sessionCost };
     },
   };
 }

@@ -48,6 +48,8 @@ export class AcpTurn extends KeptTurn {
   #started: boolean;
   /** The agent has said or done something about the message, so nobody else may be sent it. */
   #hasBegun = false;
+  /** Tells what the turn has used, in place of the figures in the answer to its prompt. */
+  #countedUsage?: () => Promise<Fields>;
 
   constructor(turn: Turn, server: AcpServer, pool: KeptProcessPool, plan: AcpPlan) {
     const { cli } = plan;
@@ -71,14 +73,15 @@ export class AcpTurn extends KeptTurn {
     this.#started = true;
     this.#tellOfWaits();
     const answer = await server.prompt(this.#message());
+    const used = await this.#countedUsage?.();
     if (this.over) return;
     if (answer.ok) {
       if (!this.turn.isCommand) server.owesRules = false;
-      this.#endOn(answer.result);
+      this.#endOn({ ...answer.result, ...used });
     } else if (savedId && !this.#hasBegun && UNUSABLE_SESSION.test(answer.error)) {
       this.finish(lostSessionEnding(this.turn));
     } else if (server.process.usable) {
-      this.#readEnd({});
+      this.#readEnd({ ...used });
       this.#fail(answer.error);
     }
   }
@@ -154,6 +157,7 @@ export class AcpTurn extends KeptTurn {
       }
       if (goesOn()) await this.#plan.cli.configure(server, this.#plan.settings);
       if (goesOn()) await server.hearCommandsFor(turn.setup.words);
+      if (goesOn()) this.#countedUsage = await this.#plan.cli.countUsage?.(server, turn.setup.settings.cwd);
     } catch (error) {
       if (!(error instanceof AcpRefusal)) throw error;
       refusal = error.message;
