@@ -800,6 +800,26 @@ export const MAIN_PATHS: Record<string, RealCase> = {
     assert.deepEqual(pc.rows().slice(-2), ["text: The helper found three.", "meta"]);
   },
 
+  async "a subagent in the background uses tokens that count once, also after a restart"(open) {
+    const pc = await open({
+      script: {
+        Delegate: [[{ helper: "Count the files", background: true }], [{ say: "It is under way." }]],
+        "Count the files": [[{ run: "until [ -e go ]; do sleep 0.1; done" }], [{ say: "There are three." }]],
+        "There are three.": [[{ say: "The helper found three." }]],
+        "Thank you": [[{ say: "You are welcome." }]],
+      },
+    });
+    given(await pc.send("Delegate"));
+    pc.write("go", "");
+    await until(() => pc.rows().at(-2) === "text: The helper found three.");
+    await pc.restart();
+    given(await pc.send("Thank you"));
+    const inputs = pc.saved().messages.flatMap((row) => (row.kind === "meta" ? (row.usage?.input ?? 0) : []));
+    const total = inputs.reduce((sum, input) => sum + input, 0);
+    // The last turn was one request, and each request has the same usage.
+    assert.equal(total / inputs.at(-1)!, pc.model.requestCount());
+  },
+
   async "git never waits for an editor that nobody sees"(open) {
     const amend = "timeout 20 git commit --amend && echo over > amended";
     const pc = await open({

@@ -16,14 +16,20 @@ const OPEN_ELSEWHERE = /already has an active writer/;
 export class CodexServer extends KeptProcess {
   /** False when no thread could be opened. A turn that takes the process while it still opens waits for this. */
   opened = Promise.resolve(false);
-  /** What the thread has used since it began, by the last notice before the one that is being delivered. */
-  threadUsage?: Required<TokenUsage>;
+  /** What each thread has used since it began, by the last notice before the one that is being delivered. */
+  readonly #totals = new Map<unknown, Required<TokenUsage>>();
+  /** The helpers' requests that no turn has counted yet. Helpers work between two turns too. */
+  readonly helperRequests: Required<TokenUsage>[] = [];
   /** A helper has worked here. An interrupt or a cleaning of the main thread doesn't end what it runs. */
   hadHelpers = false;
   /** The other threads in which a turn runs, or is about to. */
   readonly helpersAtWork = new Set<string>();
   /** Set when another program had the thread open. Opens it after all, or else a copy. */
   #openAgain?: () => Promise<boolean>;
+
+  get threadUsage(): Required<TokenUsage> | undefined {
+    return this.#totals.get(this.sessionId);
+  }
 
   /** Without a `sessionId` it opens a new thread. */
   async open({ services, settings, choice }: TurnSetup): Promise<boolean> {
@@ -77,13 +83,13 @@ export class CodexServer extends KeptProcess {
   }
 
   /**
-   * Notes the thread's total and its helpers. Both are told also while no turn holds the process: a resumed
+   * Notes what the threads use, and the helpers. Both are told also while no turn holds the process: a resumed
    * thread tells its total at once, and helpers run on.
    */
   override deliver(record: Fields): void {
     const { method } = record;
     const { threadId, tokenUsage, item } = fieldsOf(record.params);
-    const { total } = fieldsOf(tokenUsage);
+    const { total, last } = fieldsOf(tokenUsage);
     const { type, kind, agentThreadId } = fieldsOf(item);
     const isOwn = threadId === this.sessionId;
     // A new helper is announced before its turn begins. The main thread's turn may end between the two.
@@ -93,7 +99,16 @@ export class CodexServer extends KeptProcess {
       this.helpersAtWork.add(textOf(isNamed ? agentThreadId : threadId));
     } else if (method === "turn/completed") this.helpersAtWork.delete(textOf(threadId));
     super.deliver(record);
-    if (isOwn && method === TOKEN_USAGE && total) this.threadUsage = codexTokens(total);
+    if (method !== TOKEN_USAGE || !total) return;
+    if (!isOwn && !this.isRepeated(threadId, total)) this.helperRequests.push(codexTokens(last));
+    this.#totals.set(threadId, codexTokens(total));
+  }
+
+  /** After an interrupt or a refusal, Codex repeats a thread's last figures with the same total. They don't count again. */
+  isRepeated(threadId: unknown, total: unknown): boolean {
+    const before = this.#totals.get(threadId);
+    const now = codexTokens(total);
+    return before?.input === now.input && before.output === now.output;
   }
 }
 

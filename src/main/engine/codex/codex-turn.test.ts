@@ -24,7 +24,7 @@ function codexEngine() {
   return { ...made, running };
 }
 
-const tokens = (requests: number, turnId = "t1") => {
+const tokens = (requests: number, turnId = "t1", threadId = "s1") => {
   const figures = (count: number) => ({
     inputTokens: 100 * count,
     cachedInputTokens: 80 * count,
@@ -32,6 +32,7 @@ const tokens = (requests: number, turnId = "t1") => {
   });
   return codex.inTurn("thread/tokenUsage/updated", {
     turnId,
+    threadId,
     tokenUsage: { last: figures(1), total: figures(requests) },
   });
 };
@@ -287,6 +288,27 @@ test("a turn counts its own requests once, and shows nothing of another turn or 
     { kind: "usage", ...usage(2), totalAfter: usage(9) },
     { kind: "done" },
   ]);
+});
+
+test("what a helper uses counts once, in the turn that ends next", async () => {
+  const { running } = codexEngine();
+  const helper = (requests: number) => tokens(requests, "h1", "helper");
+  const inputs = async (...records: object[]) => {
+    const { cli, all, outcome } = await running({ sessionId: "s1" });
+    cli.print(...records, codex.completed());
+    await outcome();
+    return { cli, inputs: all("usage").map(({ input }) => input) };
+  };
+  const first = await inputs(tokens(1), helper(1), helper(2), helper(2));
+  first.cli.print(helper(3));
+  const second = await inputs(tokens(2));
+  assert.deepEqual(
+    [first.inputs, second.inputs],
+    [
+      [100, 100, 100],
+      [100, 100],
+    ],
+  );
 });
 
 test("how a turn fails", async () => {

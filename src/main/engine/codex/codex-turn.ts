@@ -214,6 +214,7 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     this.#completion.resolve();
     if (this.#used.input || this.#used.output)
       turn.emit({ kind: "usage", ...this.#used, totalAfter: this.#server.threadUsage });
+    for (const request of this.#server.helperRequests.splice(0)) turn.emit({ kind: "usage", ...request });
   }
 
   #began(turnId: string): void {
@@ -261,14 +262,9 @@ export class CodexTurn extends KeptTurn implements LiveJoin {
     else this.reader.handleRecord({ type: "item.completed", item: codexServerItem(item) });
   }
 
-  /**
-   * Adds up the turn's tokens. After an interrupt or a refusal, Codex repeats its last figures with the same
-   * total, and these don't count again.
-   */
+  /** Adds up the tokens that the thread itself uses in the turn. */
   #count({ last, total }: Fields): void {
-    const before = this.#server.threadUsage;
-    const now = codexTokens(total);
-    if (total && before?.input === now.input && before.output === now.output) return;
+    if (total && this.#server.isRepeated(this.#server.sessionId, total)) return;
     const { input, output, cacheRead } = codexTokens(last);
     for (const field of ["input", "output", "cacheRead", "cacheWrite"] as const)
       this.#used[field] += codexTokens(last)[field];
