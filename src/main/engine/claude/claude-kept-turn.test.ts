@@ -401,20 +401,25 @@ test("Stop kills a process that ignores the interrupt, and at once one with back
   assert.deepEqual([cli.signals, sentKinds(cli)], [["SIGTERM"], ["user"]]);
 });
 
-test("a turn counts Claude's closing totals, also when it was stopped, or without them its own requests", async () => {
+test("a turn counts Claude's closing totals, also when it was stopped, or without them each request", async () => {
   const usage = { input_tokens: 7, cache_read_input_tokens: 900, output_tokens: 5 };
   const request = { type: "stream_event", event: { type: "message_delta", usage } };
-  const inner = { ...request, parent_tool_use_id: "helper" };
+  // Claude repeats a message's usage with each block of it.
+  const inner = {
+    type: "assistant",
+    parent_tool_use_id: "helper",
+    message: { id: "m1", content: [], usage },
+  };
   const totals = { usage: { input_tokens: 2000 } };
   const ends: [isStopped: boolean, more: Fields[], total: number][] = [
     [true, [says.result({ ...totals, is_error: true })], 2000],
-    [true, [], 1814],
-    [false, [], 1814],
+    [true, [], 2721],
+    [false, [], 2721],
     [false, [says.text("Hi"), says.result(totals)], 2000],
   ];
   for (const [isStopped, more, total] of ends) {
     const { agent, cli, sent, all } = await puppetEngine().begin(CHAT);
-    cli.print(says.init, request, inner, request);
+    cli.print(says.init, request, inner, inner, request);
     if (isStopped) agent.stop();
     cli.print(...more);
     cli.close(null);

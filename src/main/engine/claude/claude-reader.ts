@@ -20,6 +20,8 @@ export function claudeReader({
   const work = new BackgroundWork(services.userStops);
   const onceAnswered = backupOnceAnswered(settings.fallbackModel ?? "");
   const requests: EventOf<"usage">[] = [];
+  /** By message, which comes in several records. */
+  const subagentRequests = new Map<unknown, EventOf<"usage">>();
   const options = {
     cwd: settings.cwd,
     home: services.shell.home,
@@ -31,6 +33,8 @@ export function claudeReader({
     work,
     read(record) {
       const events = readClaudeEvent(record, options);
+      const { id, usage } = fieldsOf(record.message);
+      if (record.parent_tool_use_id && usage) subagentRequests.set(id, usageEvent(usage));
       for (const event of events) {
         work.see(event, record);
         if (event.kind === "usage-live") requests.push(usageEvent(fieldsOf(record.event).usage));
@@ -38,8 +42,8 @@ export function claudeReader({
       }
       return events.flatMap(onceAnswered);
     },
-    // A process that was killed gives no closing totals. What its subagents used isn't known.
-    rest: () => requests,
+    // A process that was killed gives no closing totals. Of its subagents' output, only a placeholder is known.
+    rest: () => [...requests, ...subagentRequests.values()],
     shortfall: (stderr) => work.backgroundEnd("exited", { gaveUp: CLAUDE_BG_CUT.test(stderr) }),
   };
 }
