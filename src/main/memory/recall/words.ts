@@ -12,6 +12,8 @@ const STOP_WORDS = new Set(
 const UNSPACED = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 /** Korean writes these to the end of a word, so one word would have a dozen spellings. */
 const KOREAN_PARTICLE = /(?<=\p{sc=Hangul}{2})(?:은|는|이|가|을|를|의|에|에서|으로|로|와|과|도)$/u;
+/** A Russian or Ukrainian noun ends in another way in each case: "миграция" is found by "миграции" and "миграциями". */
+const CYRILLIC_ENDING = /(?<=\p{sc=Cyrillic}{3})(?:[аеёиоуыэюяійїє]+(?:ми|го|му|[мхв])?|ь)$/u;
 /**
  * Finds the words in such scripts, whichever language is named here. Naming one keeps the computer's own
  * language from changing the ranking.
@@ -41,7 +43,9 @@ export function tokenize(text: string): string[] {
       .toLowerCase()
       .match(/[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu) ?? [];
   return runs
-    .flatMap((run) => (UNSPACED.test(run) ? wordsIn(run) : run.replace(KOREAN_PARTICLE, "")))
+    .flatMap((run) =>
+      UNSPACED.test(run) ? wordsIn(run) : run.replace(KOREAN_PARTICLE, "").replace(CYRILLIC_ENDING, ""),
+    )
     .filter((word) => (word.length >= MIN_LENGTH || word >= FIRST_SIGN) && !STOP_WORDS.has(word));
 }
 
