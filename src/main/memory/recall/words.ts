@@ -49,6 +49,10 @@ export function tokenize(text: string): string[] {
     .filter((word) => (word.length >= MIN_LENGTH || word >= FIRST_SIGN) && !STOP_WORDS.has(word));
 }
 
+export function hasUnspacedWords(text: string): boolean {
+  return UNSPACED.test(text);
+}
+
 /** Hiragana alone is nearly always grammar. */
 function wordsIn(run: string): string[] {
   return [...SEGMENTER.segment(run)]

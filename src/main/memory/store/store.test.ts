@@ -214,6 +214,24 @@ test("a lesson lacks a vector until its present text has one", async (t) => {
   assert.equal(passage!.id, first);
 });
 
+test("earlier work is found by a word within a sentence, also in scripts without blanks", async (t) => {
+  const place = await memoryOf(scratchFolder(t));
+  const cases = [
+    ["修复支付超时问题", "支付超时是什么时候修好的？"],
+    ["ユーザー一覧のエクスポートを追加", "エクスポート"],
+    ["แก้ปัญหาการชำระเงินหมดเวลา", "ชำระเงิน"],
+    ["Shorten the login delay", "the delay at login"],
+  ];
+  const source = { sessionId: "", agentName: "", cli: "", model: "", branch: "" };
+  const tasks = cases.map(([title]) => normalizeTask({ title, summary: "OK" })!);
+  await recordTasks(place, tasks, source, DAY);
+  for (const [title, asked] of cases)
+    assert.deepEqual(
+      (await searchTasks(place, asked!, 5)).map((task) => task.title),
+      [title],
+    );
+});
+
 test("a task is continued only by its own chat, and is found by the stems of its words", async (t) => {
   const place = await memoryOf(scratchFolder(t));
   const record = (sessionId: string, task: object) =>

@@ -5,7 +5,7 @@ import { isUntitled } from "../../../common/rules/chats/agent-chat-name.ts";
 import { fieldsOf, parseJson, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { readJsonFile } from "../../base/files/whole-file.ts";
 import { stateFolder } from "../../projects/index.ts";
-import { similarity, tokenize } from "../recall/words.ts";
+import { hasUnspacedWords, rankerOf, similarity, tokenize } from "../recall/words.ts";
 import { type Database, databaseOf } from "./database.ts";
 import type { MemoryPlace } from "./place.ts";
 import { MAX_TASK_FILES, mergeDetails, type Task, type TaskRecord, type TaskSource } from "./task.ts";
@@ -14,6 +14,7 @@ import { uniqueList } from "./texts.ts";
 const SAME_TASK_OVERLAP = 0.7;
 const TITLES_COMPARED = 50;
 const MAX_SEARCH_WORDS = 24;
+const MAX_RANKED = 500;
 
 const INDEX_NEW = `INSERT INTO tasks_fts(rowid, title, summary, details, files)
   VALUES (new.rowid, new.title, new.summary, new.details, new.files);`;
@@ -82,7 +83,16 @@ export async function searchTasks(place: MemoryPlace, text: string, limit: numbe
   if (words.length === 0) return [];
   const matching = `JOIN tasks_fts ON tasks_fts.rowid = tasks.rowid WHERE tasks_fts MATCH ?
     ORDER BY bm25(tasks_fts, 10.0, 5.0, 1.0, 3.0), updated_at DESC LIMIT ?`;
-  return tasksDb.read(place, [], (db) => selectTasks(db, matching, words.join(" OR "), limit));
+  const found = await tasksDb.read(place, [], (db) => selectTasks(db, matching, words.join(" OR "), limit));
+  if (!hasUnspacedWords(text)) return found;
+  // SQLite takes a sentence without blanks for one word, and finds it only by its beginning.
+  const newest = await listTasks(place, MAX_RANKED);
+  const ranked = rankerOf(
+    newest,
+    ({ title, summary, files }) => `${title} ${summary} ${files.join(" ")}`,
+  )(text);
+  const others = found.filter(({ id }) => !ranked.some((task) => task.id === id));
+  return [...ranked, ...others].slice(0, limit);
 }
 
 /** The beginning of an id will do, when only one has it. */
