@@ -167,6 +167,25 @@ test("a correction is filed with its proof, and reaches another CLI's chat once,
   assert.deepEqual([app.passes().length, app.faults], [1, []]);
 });
 
+test("a talk without edits is learnt from, also in a script without blanks", async (t) => {
+  const app = open(t);
+  const chat = await app.chatOn();
+  const proof = "价格都用分存，别用浮点数";
+  app.pass.play = answers({ lessons: [lesson("价格以分存储", proof, { kind: "decision" })] });
+  for (let turn = 0; turn < 5; turn++) {
+    app.engine.next.push((agent) => agent.tell({ kind: "tool", name: "Read", detail: "price.ts" }));
+    await app.say(
+      chat,
+      `我看了支付模块，有三个地方用到价格。${proof}，因为测试会比较总数，小数的误差会让它失败。`.repeat(2),
+    );
+  }
+  const stored = await listEntries(await memoryOf(app.repoPath), ["active"], 9);
+  assert.deepEqual(
+    stored.map(({ text }) => text),
+    ["价格以分存储"],
+  );
+});
+
 test("what is said during a pass is read after it, and so is what a failed pass had", async (t) => {
   const app = open(t);
   const chat = await app.chatOn();

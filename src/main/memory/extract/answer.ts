@@ -9,6 +9,7 @@ import {
   textOf,
 } from "../../../common/rules/loose-json.ts";
 import { oneLine } from "../../../common/rules/one-line.ts";
+import { lengthInLetters } from "../recall/words.ts";
 import { type Lesson, normalizeEntry } from "../store/lesson.ts";
 import { addEntry, confirmEntry, disproveEntry, supersedeEntry } from "../store/lessons.ts";
 import type { Source } from "../store/lessons-table.ts";
@@ -84,7 +85,7 @@ function isQuoted(proof: string, session: string): boolean {
     .split(/\.\.\.|…/)
     .map((piece) => piece.trim());
   const [longest = ""] = pieces.sort((a, b) => b.length - a.length);
-  return longest.length >= MIN_PROOF_CHARS && session.includes(longest);
+  return lengthInLetters(longest) >= MIN_PROOF_CHARS && session.includes(longest);
 }
 
 function squashed(text: string): string {

@@ -12,6 +12,7 @@ import { readJsonFile, writeWhole } from "../../base/files/whole-file.ts";
 import type { Host } from "../../base/host.ts";
 import type { WorkStep } from "../../chats/index.ts";
 import { isInside } from "../../projects/index.ts";
+import { countWords } from "../recall/words.ts";
 import type { Candidate } from "../store/lesson.ts";
 import { fileIn, type MemoryPlace, memoryOf } from "../store/place.ts";
 import type { TaskSource } from "../store/task.ts";
@@ -76,7 +77,7 @@ export class MemoryExtractor {
     for (const { role, text, toolCalls, files = [] } of steps) {
       state.turnsSince++;
       state.userTurnsSince += role === "user" ? 1 : 0;
-      state.wordsSince += text.match(/\S+/g)?.length ?? 0;
+      state.wordsSince += countWords(text);
       state.toolCallsSince += toolCalls;
       const paths = files.map((path) => now.redact(this.#storedPath(path, now.cwd)));
       state.filesSince = uniqueList([...state.filesSince, ...paths], MAX_STATE_FILES);

@@ -66,6 +66,18 @@ export function queryWords(query: string): string[] {
   return words.toSpliced(MAX_QUERY_WORDS / 2, words.length - MAX_QUERY_WORDS);
 }
 
+/** About how many words a text has, in any script. */
+export function countWords(text: string): number {
+  const runs = text.match(/\S+/g) ?? [];
+  return runs.flatMap((run) => (UNSPACED.test(run) ? wordsIn(run) : run)).length;
+}
+
+/** About how long a text would be in English, by which it is judged too short to say anything. */
+export function lengthInLetters(text: string): number {
+  const signs = text.match(/[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]/gu) ?? [];
+  return text.length + signs.length;
+}
+
 /** "auth" finds "oauth", and "worktree" finds "worktrees". */
 export function tokenMatch(one: string, other: string): number {
   if (one === other) return 1;

@@ -1,6 +1,7 @@
 /** A lesson: one sentence that the next agent must not have to learn again, with its proof. */
 import { createHash } from "node:crypto";
 import { fieldsOf, textOf } from "../../../common/rules/loose-json.ts";
+import { lengthInLetters } from "../recall/words.ts";
 import { counted, lines, shortLine, uniqueList, utcDate } from "./texts.ts";
 
 const KIND_LABEL = {
@@ -73,7 +74,7 @@ export function normalizeEntry(raw: unknown): Lesson | null {
   const fields = fieldsOf(raw);
   const kind = normalizeKind(fields.kind || fields.category);
   const text = shortLine(fields.text || fields.content, 400);
-  if (!kind || text.length < MIN_TEXT) return null;
+  if (!kind || lengthInLetters(text) < MIN_TEXT) return null;
   return {
     kind,
     text,
