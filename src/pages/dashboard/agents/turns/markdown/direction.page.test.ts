@@ -38,6 +38,26 @@ test("lists, quotes and tables of an Arabic answer run from the right, and Engli
   }
 });
 
+test("code in an Arabic list or table reads from the left", () => {
+  const code = "`--watch()`";
+  const answer = draw(`1. افتح ${code}\n\n   \`\`\`sh\n   --watch()\n   \`\`\`\n\n|الملف|\n|-|\n|${code}|`);
+  const codes = [...answer.querySelectorAll("code, pre")];
+  assert.equal(codes.length, 3);
+  for (const element of codes) {
+    const range = new Range();
+    const leftOf = (sign: string) => {
+      const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+      while (!texts.nextNode()?.textContent?.includes(sign));
+      const at = texts.currentNode.textContent!.indexOf(sign);
+      range.setStart(texts.currentNode, at);
+      range.setEnd(texts.currentNode, at + 1);
+      return range.getBoundingClientRect().left;
+    };
+    assert.ok(leftOf("-") < leftOf("w") && leftOf("w") < leftOf(")"), element.localName);
+    assert.ok(leftOf("-") - element.getBoundingClientRect().left < 50, element.localName);
+  }
+});
+
 test("figures stand under the name of their column, which runs from the right in an Arabic table", () => {
   for (const [name, far] of [
     ["الارتفاع", "left"],
