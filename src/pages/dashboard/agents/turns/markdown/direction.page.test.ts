@@ -58,6 +58,18 @@ test("code in an Arabic list or table reads from the left", () => {
   }
 });
 
+test("Arabic strings in code keep their places", () => {
+  const answer = draw('```json\n{ "تحية": "مرحبا", "وداع": "سلام" }\n```');
+  const places = [...answer.querySelectorAll("pre span span")]
+    .filter(({ textContent }) => /\p{L}/u.test(textContent))
+    .map((part) => part.getBoundingClientRect().left);
+  assert.equal(places.length, 4);
+  assert.deepEqual(
+    places,
+    places.toSorted((one, other) => one - other),
+  );
+});
+
 test("figures stand under the name of their column, which runs from the right in an Arabic table", () => {
   for (const [name, far] of [
     ["الارتفاع", "left"],
