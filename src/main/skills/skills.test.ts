@@ -237,6 +237,19 @@ test("a thread hears each menu line once, and a named skill reaches it by a turn
   assert.match(engine.last.prompt, /Skill lint: Lints\./);
 });
 
+test("a skill and a command are called by a name in any script", async (t) => {
+  const app = agentsFor(t);
+  write(app.repoPath, {
+    ".claude/skills/审查/SKILL.md": skill("Reads."),
+    ".claude/commands/отправь.md": "Push it.",
+  });
+  Object.assign(app.host.desktop, { app: { resourcesPath: app.folder } });
+  app.turns.setParticipants(Object.values(createSkills(app.host, app.rooms).participants));
+  const chat = await app.newChat({ coderChoiceId: CODEX });
+  await app.zp.chatSend({ ...chat, text: "/审查 а потом /отправь" });
+  assert.match(app.engine.last.prompt, /- \/审查 \(.*\n- \/отправь \(/);
+});
+
 test("on an added login, Claude is handed the user's own skills, which it doesn't see there", async (t) => {
   const app = agentsFor(t);
   const { rooms, turns, host, engine, zp } = app;

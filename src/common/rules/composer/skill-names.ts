@@ -2,7 +2,10 @@
 import type { AgentCli, Skill } from "../../contract/records/clis.ts";
 import { CLI_FACTS, isAgentCli } from "../clis/agent-clis.ts";
 
-export const SKILL_NAME = /^[a-z\d][\w.:-]*$/i;
+/** A command is called as its file is, which may be in any script. */
+const NAME = String.raw`[\p{L}\p{N}][\p{L}\p{M}\p{N}_.:-]*`;
+export const SKILL_NAME = new RegExp(`^${NAME}$`, "u");
+const SLASH_NAME = new RegExp(String.raw`(?<!\S)\/(${NAME})(?!\S)`, "gu");
 
 export interface NamedSpan {
   /** The slash. */
@@ -13,7 +16,7 @@ export interface NamedSpan {
 
 /** Every "/name" that stands as a word of its own, in text order. */
 export function slashNames(text: string): NamedSpan[] {
-  return [...text.matchAll(/(?<!\S)\/([a-z\d][\w.:-]*)(?!\S)/gi)].map((found) => ({
+  return [...text.matchAll(SLASH_NAME)].map((found) => ({
     start: found.index,
     end: found.index + found[0].length,
     name: found[1]!,
