@@ -58,6 +58,14 @@ test("a file opens at the asked line however long it is, keeps its place, and a 
   await until(() => isInSight(find(".agent-line.is-target")));
 });
 
+test("a JSON file without line ends wraps, since the browser draws nothing of a line that wide", async () => {
+  await openShop();
+  const content = JSON.stringify(Array.from({ length: 100_000 }, (_, id) => ({ id, name: `Mug ${id}` })));
+  await openFile("products.json", { content });
+  assert.deepEqual(texts(".agent-viewer .agent-line-code"), [content]);
+  assert.ok(find(".agent-viewer .agent-line-code").getBoundingClientRect().right <= innerWidth);
+});
+
 test("Ctrl+A in an open file selects all of it, and nothing of the chat", async () => {
   await openShop();
   const lines = Array.from({ length: 3000 }, (_, at) => `line ${at}`).join("\n");

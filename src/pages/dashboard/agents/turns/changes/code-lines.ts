@@ -9,6 +9,12 @@ const CHUNK_ROWS = 100;
 /** Beyond this many rows, a chunk is built only when it comes into sight. */
 const EAGER_ROWS = 1000;
 
+/**
+ * The browser draws nothing of a line of 2.2 million letters, such as a JSON answer that was saved as it came. So a
+ * longer line than this wraps.
+ */
+const LONGEST_ROW_CHARS = 2_000_000;
+
 type RowOf = (at: number) => Node;
 /** Without the row at `to`. */
 interface Stretch {
@@ -55,9 +61,10 @@ export function lineRow(numbers: (number | undefined)[], runs: CodeRun[], sign?:
     const shown = asItReads(text);
     return kind ? h("span", { class: `agent-tok-${kind}` }, shown) : shown;
   });
+  const isEndless = runs.reduce((length, { text }) => length + text.length, 0) > LONGEST_ROW_CHARS;
   return h(
     "div",
-    { class: "agent-line" },
+    { class: isEndless ? "agent-line is-endless" : "agent-line" },
     ...numbers.map((number) => h("span", { class: "agent-line-number" }, String(number || ""))),
     sign && h("span", { class: "agent-line-sign" }, sign),
     h("span", { class: "agent-line-code" }, ...(code.length > 0 ? code : [" "])),
