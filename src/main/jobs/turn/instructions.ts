@@ -43,6 +43,7 @@ function jobInstructions(root: string, cli: AgentCli | ""): string {
     "Only a command expected to take longer than one minute is a job: tamsel-job start --key <stable-key> --label '<short name>' --command '<shell command>' --verify '<command that checks the result>'.",
     "Never start as a job what you may not run directly.",
     "Make it print progress lines; Tamsel shows the latest.",
+    "After 5 minutes without output or CPU use it is stopped: add --stall-minutes 0 if a database, a container or another computer does the work.",
     "A server that must keep running is a background task: start it with --background --url http://127.0.0.1:<port>/.",
     "After starting a job, end your turn with a short note: Tamsel waits without model calls and resumes you with the result. Do not poll, sleep or use nohup.",
     "When the user must act first, say so and end with a question; Tamsel hands the chat back and keeps the job running.",
