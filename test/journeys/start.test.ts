@@ -47,7 +47,14 @@ test("an app that is killed leaves nothing running, and the next one opens, is t
       (await pagesAt(port)).some(({ title, url }) => title === "Tamsel" && url.startsWith("https:")),
     "the window, again",
   );
-  if (platform() === "linux") assert.equal(openPorts(dataDir), 1);
+  if (platform() === "linux") {
+    assert.equal(openPorts(dataDir), 1);
+    assert.doesNotMatch(
+      readFileSync(`/proc/${next.pid}/cmdline`, "utf8"),
+      /node/,
+      "`pkill -f node` finds it",
+    );
+  }
 
   assert.match(toldBeforeUpdate(dataDir), /^Tamsel runs already/);
   assert.deepEqual(await once(computer.spawn(), "exit"), [0, null]);

@@ -13,6 +13,9 @@ import { RUNS_ALREADY } from "./running-copy.ts";
 /** The build stands in one folder, with this file at its top. */
 const buildFolder = import.meta.dirname;
 
+// Developers and agents free a port by `pkill -f node`. By its usual name, the app would end with the server.
+process.title = "Tamsel";
+
 // Before anything reads a variable. Every child process inherits the result.
 copyLegacyVariables(process.env);
 forgetMissingTemporaryFolder(process.env);
