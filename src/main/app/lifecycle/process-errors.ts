@@ -13,4 +13,6 @@ export function reportUncaughtErrors(
     reportError("main-process", reason, { event: "unhandledRejection" });
     console.error("[tamsel] unhandled rejection:", reason);
   });
+  // The terminal may be closed before the app. To tell of that there would fail again, without an end.
+  for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 }
