@@ -133,7 +133,15 @@ test("each CLI's own list takes the place of the built-in one, and one that fail
   script(".local/bin/agy", "printf 'pro-low\\tPro (Low)\\npro-high\\tPro (High)\\nno slug\\tx\\n'; exit 1");
   script(
     ".local/bin/opencode",
-    "printf 'zai/glm-5\\nbare\\nzai/glm-5\\n-x/y\\na/claude-5@default\\nkilo/~x/kimi\\n'",
+    "printf 'opencode/free\\nzai/glm-5\\nbare\\nzai/glm-5\\n-x/y\\na/claude-5@default\\nkilo/~x/kimi\\nmine/qwen\\n'",
+  );
+  write(
+    ".config/opencode/opencode.jsonc",
+    '{ "model": "kilo/~x/kimi", "provider": { "zai": {}, "mine": { "models": { "qwen": {}, "gone": {} } } }, } // My own',
+  );
+  write(
+    ".local/state/opencode/model.json",
+    '{"recent":[{"providerID":"a","modelID":"claude-5@default"},{"providerID":"zai","modelID":"glm-5"}]}',
   );
   script(
     ".local/bin/cursor-agent",
@@ -173,9 +181,11 @@ test("each CLI's own list takes the place of the built-in one, and one that fail
     "muse:muse-b-2.0 Muse B 2.0",
     "muse:auto Auto",
     "kimi:k3 K3 low,high,max",
-    "opencode:zai/glm-5 zai / GLM 5",
-    "opencode:a/claude-5@default a / Claude 5@default",
     "opencode:kilo/~x/kimi kilo / ~x Kimi",
+    "opencode:a/claude-5@default a / Claude 5@default",
+    "opencode:mine/qwen mine / Qwen",
+    "opencode:opencode/free Free",
+    "opencode:zai/glm-5 zai / GLM 5",
     "cursor:auto Auto",
   ]);
   const row = (id: string) => live.choices.find((choice) => choice.id === id)!;

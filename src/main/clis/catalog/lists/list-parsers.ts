@@ -2,12 +2,14 @@
 import { stripVTControlCharacters } from "node:util";
 import { type EffortLevel, effortRank, isEffortLevel } from "../../../../common/rules/clis/effort-levels.ts";
 import {
+  type Fields,
   fieldsOf,
   jsonAfterBanner,
   listOf,
   numberOf,
   parseJson,
   recordsOf,
+  textOf,
 } from "../../../../common/rules/loose-json.ts";
 import { BUILT_IN_MODELS, type ModelRow } from "../built-in-models.ts";
 import { FULL_LADDERS } from "../effort-ladders.ts";
@@ -57,8 +59,24 @@ export function agyRows(entries: unknown): ModelRow[] {
   return withIds(entries).map(({ model, label }) => ({ model, label }));
 }
 
-export function parseOpencodeCatalog(text: string): ModelRow[] {
-  return opencodeRows(text.split("\n").map((model) => ({ model })));
+/**
+ * OpenCode lists the free models of its own service first, and a first chat begins with the first model. So the user's own
+ * come before them, in the order in which `opencode run` chooses: the one in their settings, the one last picked in a
+ * terminal, and those that they have set up. `files` are OpenCode's settings and what it remembers.
+ */
+export function parseOpencodeCatalog(text: string, files: readonly Fields[] = []): ModelRow[] {
+  const picked = files.flatMap(({ recent }) => recordsOf(recent).slice(0, 1));
+  const providers = files.flatMap(({ provider }) => Object.entries(fieldsOf(provider)));
+  const own = [
+    ...files.map(({ model }) => textOf(model)),
+    ...picked.map(({ providerID, modelID }) => `${textOf(providerID)}/${textOf(modelID)}`),
+    ...providers.flatMap(([id, entry]) =>
+      Object.keys(fieldsOf(fieldsOf(entry).models)).map((name) => `${id}/${name}`),
+    ),
+  ];
+  const listed = text.split("\n").map(trimmed);
+  const ids = [...own.filter((id) => listed.includes(id)), ...listed];
+  return opencodeRows(ids.map((model) => ({ model })));
 }
 
 /** Also reads the saved list. */

@@ -2,6 +2,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AgentCli, CLI_FACTS } from "../../../../common/rules/clis/agent-clis.ts";
+import { type Fields, fieldsOf } from "../../../../common/rules/loose-json.ts";
 import { runGuarded } from "../../../base/programs/orphan-guard.ts";
 import type { RunLimits } from "../../../base/programs/run-program.ts";
 import type { Log } from "../../../base/reporting.ts";
@@ -57,6 +58,18 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
     return shell.runEnv()[variable]?.trim() || join(shell.home, ...inHome);
   }
 
+  async function opencodeFiles(): Promise<Fields[]> {
+    const { parse } = await import("jsonc-parser");
+    const config = join(folderOf("XDG_CONFIG_HOME", ".config"), "opencode");
+    const state = join(folderOf("XDG_STATE_HOME", ".local", "state"), "opencode");
+    const texts = await Promise.all([
+      textIn(config, "opencode.json"),
+      textIn(config, "opencode.jsonc"),
+      textIn(state, "model.json"),
+    ]);
+    return texts.map((text) => fieldsOf(parse(text, [], { allowTrailingComma: true })));
+  }
+
   async function rowsOf(cli: Exclude<AgentCli, "claude">, timeoutMs: number): Promise<ModelRow[]> {
     switch (cli) {
       case "codex":
@@ -64,7 +77,10 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
       case "agy":
         return parsers.parseAgyCatalog(await printed(cli, ["models"], { timeoutMs }));
       case "opencode":
-        return parsers.parseOpencodeCatalog(await printed(cli, ["models"], { timeoutMs }));
+        return parsers.parseOpencodeCatalog(
+          await printed(cli, ["models"], { timeoutMs }),
+          await opencodeFiles(),
+        );
       case "cursor":
         return parsers.parseCursorCatalog(await printed(cli, ["models"], { timeoutMs }));
       case "grok":
