@@ -62,8 +62,8 @@ test("what each one-shot run prints", async () => {
     ],
     [
       "opencode",
-      [part("reasoning", { text: "Hm" }), part("text", { text: "Hi" }), step],
-      [...opening, "thinking Hm", "text Hi", ...charged],
+      [part("reasoning", { text: "Hm" }), part("text", { text: "<think>\nSo\n</think>\n\nHi" }), step],
+      [...opening, "thinking Hm", "thinking So", "text Hi", ...charged],
     ],
     [
       "opencode",
@@ -120,6 +120,7 @@ test("OpenCode's messages stay apart, and its own summary of a full chat is left
     [{ m1: summary, m2: ["#", "# Object", "s\nThree."] }, ["## Objects\nThree."]],
     [{ m1: ["## Objective", "\nTo ship."] }, ["## Objective\nTo ship."]],
     [{ m1: ["One."], m2: summary }, ["One."]],
+    [{ m1: ["One."], m2: ["<think>\nSum it up.\n</think>\n\n", ...summary] }, ["One."]],
   ];
   for (const [messages, texts] of cases) {
     const { begin, puppets } = puppetEngine();
@@ -135,12 +136,43 @@ test("OpenCode's messages stay apart, and its own summary of a full chat is left
       [
         all("text").map(({ text }) => text),
         all("delta")
-          .map(({ text }) => text)
+          .map(({ channel, text }) => (channel === "text" ? text : ""))
           .join(""),
       ],
       [texts, texts.join("")],
     );
-    assert.equal(all("summed-up").length, Object.values(messages).includes(summary) ? 1 : 0);
+    assert.equal(all("summed-up").length, Object.values(messages).flat().includes(summary[0]!) ? 1 : 0);
+  }
+});
+
+test("what a model thinks aloud, between tags at the head of a message of OpenCode's, is told as its thoughts", async () => {
+  const cases: [pieces: string[], saved: string[]][] = [
+    [["<think>\nA < b.\n</think>\n\nDone."], ["thinking A < b.", "text Done."]],
+    [
+      ["\n<", "think>", "\nA ", "<", "b>", ".</", "think", ">\n", "\nDone", "."],
+      ["thinking A <b>.", "text Done."],
+    ],
+    [["<think>\nCut sh", "ort"], ["thinking Cut short"]],
+    [["<th", "ead> and <think> are tags."], ["text <thead> and <think> are tags."]],
+    [["<"], ["text <"]],
+  ];
+  for (const [pieces, saved] of cases) {
+    const { begin, puppets } = puppetEngine();
+    const { events } = await begin({ ...CHAT, choiceId: ACP_CHOICES.opencode });
+    const cli = await serveUntil(puppets);
+    for (const text of pieces)
+      cli.print(
+        acp.update({
+          sessionUpdate: "agent_message_chunk",
+          messageId: "m1",
+          content: { type: "text", text },
+        }),
+      );
+    await answerLast(cli, { stopReason: "end_turn" });
+    const told = events.flatMap((event) =>
+      event.kind === "thinking" || event.kind === "text" ? `${event.kind} ${event.text.trim()}` : [],
+    );
+    assert.deepEqual(told, saved);
   }
 });
 

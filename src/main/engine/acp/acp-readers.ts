@@ -10,6 +10,7 @@ import { CONTEXT_WINDOWS } from "../engine-constants.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
 import { toolDetail } from "../tool-detail.ts";
 import type { StreamReader } from "../turn/turn-reader.ts";
+import { thoughtsApart } from "./thoughts-apart.ts";
 
 /** OpenCode's words for a call that was asked about and turned down, and for one that a rule forbids. */
 const OPENCODE_REJECTED = /^The user rejected permission/;
@@ -61,7 +62,11 @@ export function opencodeReader(setup: TurnSetup): StreamReader {
     const part = fieldsOf(record.part);
     const text = textOf(part.text);
     if (type === "step_start") endedOnRejection = false;
-    if (type === "text" && text) return [{ kind: "text", text }];
+    if (type === "text" && text)
+      return thoughtsApart()(text, { isLast: true }).map((said) => ({
+        kind: said.type === "thought" ? "thinking" : "text",
+        text: textOf(said.data),
+      }));
     if ((type === "reasoning" || part.type === "reasoning") && text) return [{ kind: "thinking", text }];
     if (type === "step_finish") return stepEvents(part);
     if (type === "error") {

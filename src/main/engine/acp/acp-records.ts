@@ -1,6 +1,7 @@
 /** What a kept process says, as records of the format that `acp-readers.ts` reads. */
 import { type Fields, fieldsOf, numberOf, recordsOf, textOf } from "../../../common/rules/loose-json.ts";
 import { wasNotAllowed } from "./acp-readers.ts";
+import { thoughtsApart } from "./thoughts-apart.ts";
 
 /** Makes records of what a process says in one turn. */
 export interface AcpRecords {
@@ -147,28 +148,35 @@ export function opencodeRecords(): AcpRecords {
  */
 function opencodeTexts() {
   let messageId: unknown;
+  let apart = thoughtsApart();
   let held = "";
   let isHolding = false;
 
   function rest(): Fields[] {
+    const unread = apart("", { isLast: true });
     const isSummary = SUMMARY_HEADINGS.every((heading) => `\n${held}\n`.includes(`\n${heading}\n`));
     const kept = isSummary ? [{ type: "summed-up" }] : held ? [{ type: "text", data: held }] : [];
     held = "";
     isHolding = false;
-    return kept;
+    return [...kept, ...unread];
   }
 
   return {
     rest,
     of(update: Fields): Fields[] {
       const begun: Fields[] = update.messageId === messageId ? [] : [...rest(), { type: "pause" }];
-      if (begun.length > 0) isHolding = true;
+      if (begun.length > 0) {
+        isHolding = true;
+        apart = thoughtsApart();
+      }
       messageId = update.messageId;
-      const chunks = chunkIn(update);
+      const chunks = chunkIn(update).flatMap(({ data }) => apart(textOf(data)));
       if (!isHolding) return [...begun, ...chunks];
-      held += chunks.map(({ data }) => data).join("");
+      const { thought = [], text = [] } = Object.groupBy(chunks, ({ type }) => textOf(type));
+      held += text.map(({ data }) => data).join("");
       const [first] = SUMMARY_HEADINGS;
-      return held.startsWith(first) || first.startsWith(held) ? begun : [...begun, ...rest()];
+      const maybeSummary = held.startsWith(first) || first.startsWith(held);
+      return [...begun, ...thought, ...(maybeSummary ? [] : rest())];
     },
   };
 }
