@@ -75,7 +75,9 @@ function whatFollows({ messages }: ChatRecord, through: number): string {
 }
 
 function withoutNote(chat: ChatRecord): string[] {
-  const percent = Math.round((compactAtTokens(chat) / contextWindowOf(chat)) * 100) || 60;
+  const percent = Math.round((compactAtTokens(chat) / contextWindowOf(chat)) * 100);
+  if (!percent)
+    return ["The agent's context is small. Its own program sums the conversation up whenever that is full."];
   return [
     "No summary yet. The agent still has the whole conversation.",
     `When the context is ${percent}% full, Tamsel writes a summary here in the background,

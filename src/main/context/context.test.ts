@@ -78,6 +78,15 @@ test("a full chat moves to a fresh thread with its note and its last exchanges, 
   assert.match(page, /covers your first 1 of 4 messages.*your last 3 messages.*Ship it/s);
 });
 
+test("in a small window, a full thread is left to its CLI", async (t) => {
+  const app = await open(t);
+  await app.say("First", "Second");
+  app.chats.setContext(app.chat, { tokens: 12_000, window: 16_384, measured: true });
+  await app.say("Third");
+  const summary = given(await app.zp.chatContextSummary(app.chat));
+  assert.deepEqual([app.writers().length, summary.compactAt], [0, 0]);
+});
+
 test("a chat whose tab was closed is not made ready for a next message", async (t) => {
   const app = await open(t);
   await app.say("First", "Second");

@@ -28,6 +28,8 @@ import {
 const COMPACT_AT = 0.6;
 /** A window of a million would otherwise fill to 600,000, which every request pays for. */
 const MAX_CONTEXT_TOKENS = 150_000;
+/** A fresh thread begins with up to 16,000, for instructions, note and last exchanges. In less it would soon be due again. */
+const MIN_WINDOW_TOKENS = 32_000;
 const COMPACT_RETRY_MS = 5 * 60_000;
 /** A chat without a note goes to a fresh thread whole while it is this short. */
 const HANDOVER_WHOLE_CHARS = 12_000;
@@ -53,8 +55,10 @@ export function contextWindowOf(chat: ChatRecord): number {
   return chat.contextWindow > 0 ? chat.contextWindow : contextWindowFor(chat.coderChoiceId);
 }
 
+/** Zero where the window is so small that the thread is left to its CLI, which sums it up when it is full. */
 export function compactAtTokens(chat: ChatRecord): number {
-  return Math.min(Math.round(contextWindowOf(chat) * COMPACT_AT), MAX_CONTEXT_TOKENS);
+  const window = contextWindowOf(chat);
+  return window < MIN_WINDOW_TOKENS ? 0 : Math.min(Math.round(window * COMPACT_AT), MAX_CONTEXT_TOKENS);
 }
 
 export function canCompact(chat: ChatRecord): boolean {
