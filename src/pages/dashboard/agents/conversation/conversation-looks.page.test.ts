@@ -1,9 +1,11 @@
 import { chatRecord, closing, said, tool, user } from "../../../../../test/pages/agents/records.ts";
 import { openAgentsView, paneView, setTheme } from "../../../../../test/pages/agents/view.ts";
-import { assert, person, picture, test } from "../../../../../test/pages/harness.ts";
+import { assert, person, picture, test, until } from "../../../../../test/pages/harness.ts";
 import type { ChatMessage } from "../../../../common/contract/records/chat-message.ts";
 import type { AppTheme } from "../../../../common/rules/looks/agent-appearance.ts";
 import { saveSize } from "../../../shared/text-sizes.ts";
+import { focusComposer } from "../model/chats/message-box.ts";
+import { approval } from "../turns/approval/approval.fixture.ts";
 import { all, ask, atRest, openWith, RICH_ANSWER, SHOP, scrollTo } from "./conversation.fixture.ts";
 
 const QUESTION =
@@ -109,6 +111,40 @@ test("a failed, a stopped and a joined turn fit any pane", async () => {
   const chat = chatRecord({ messages });
   await openAgentsView({ projects: [SHOP], chats: [chat], open: chat.id });
   await look("error");
+});
+
+test("Arabic sentences read from the right wherever they stand", async () => {
+  const sentence = "شغّل npm test أولاً";
+  const steps = [{ id: "s1", title: sentence, status: "active", startedAt: 1, note: "", isNew: false }];
+  const plan = { planId: "p", rev: 1, state: "live", total: 1, done: 0, skipped: 0, current: 1, steps };
+  const sideAnswers = [
+    { id: "s", turnId: "q", question: sentence, answer: "Yes.", model: "", at: 1, answeredAt: 1 },
+  ];
+  const messages = [
+    { ...user("Go"), id: "q" },
+    assistant("plan", "Plan", { plan }),
+    approval({ state: "deny", reason: sentence }),
+    said(`\`\`\`choices\n${JSON.stringify([{ title: sentence, detail: sentence }])}\n\`\`\``),
+    closed(),
+  ];
+  await ask(await openWith(messages, [], { sideAnswers }), "Go on");
+  focusComposer();
+  await person.type(`${sentence}\n`);
+  const places =
+    "q, .agent-plan-title, .agent-choice strong, .agent-choice-detail, .agent-side .agent-question";
+  await until(() => all(".agent-queued__text").length === 1);
+  const texts = all(`${places}, .agent-queued__text`);
+  assert.equal(texts.length, 6);
+  for (const { firstChild, className } of texts) {
+    const leftOf = (letter: number) => {
+      const range = new Range();
+      range.setStart(firstChild!, letter);
+      range.setEnd(firstChild!, letter + 1);
+      return range.getBoundingClientRect().left;
+    };
+    assert.ok(leftOf(0) > leftOf(sentence.length - 1), className);
+  }
+  await picture("arabic");
 });
 
 test("lines keep apart when the chat's text is large", async () => {

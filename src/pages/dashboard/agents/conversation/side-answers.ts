@@ -27,7 +27,11 @@ function sideAnswerNode({ question, answer, model }: SideAnswer, cwd: string): H
   return h(
     "div",
     { class: "agent-side" },
-    h("div", { class: "agent-msg-user" }, h("div", { class: "agent-question is-open" }, question)),
+    h(
+      "div",
+      { class: "agent-msg-user" },
+      h("div", { class: "agent-question is-open", dir: "auto" }, question),
+    ),
     h("div", { class: "agent-msg-text" }, renderMarkdown(answer, cwd)),
     h(
       "div",

@@ -314,6 +314,18 @@ test("a table's columns have room for Chinese and Japanese words", async () => {
   assert.ok(find(".agent-grid td").clientWidth >= letters + 20, "the whole name fits");
 });
 
+test("an Arabic cell reads from the right, and one that is cut shows its beginning", async () => {
+  await openShop();
+  const sentence = "شغّل npm test أولاً. ".repeat(9).trim();
+  await openFile("ar.csv", { content: `key,ar\nhint,${sentence}\n` });
+  const cell = find(".agent-grid td:last-child");
+  const range = new Range();
+  range.setStart(cell.firstChild!, 0);
+  range.setEnd(cell.firstChild!, 4);
+  const [first, box] = [range.getBoundingClientRect(), cell.getBoundingClientRect()];
+  assert.ok(first.right <= box.right && first.right > box.right - 20, `${first.right} in ${box.right}`);
+});
+
 test("a table that was being edited when the app ended goes on, follows its project, and is gone once discarded", async () => {
   const key = "tamsel_preview_unsaved";
   const left = {

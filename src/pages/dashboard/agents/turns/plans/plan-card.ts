@@ -142,7 +142,7 @@ function stepLine(
       { class: "agent-plan-mark", role: "img", "aria-label": `${PLAN_STATUS_WORDS[status]}: ` },
       status === "active" ? spinnerElement("sm") : icon,
     ),
-    h("span", { class: "agent-plan-title", "data-tip": title }, title),
+    h("span", { class: "agent-plan-title", "data-tip": title, dir: "auto" }, title),
     ...rest,
   );
 }
