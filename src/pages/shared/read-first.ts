@@ -32,18 +32,19 @@ export function asItRuns(text: string): string {
 }
 
 /**
- * For the text and the name of a file that the user only reads. Wide, narrow and fixed blanks stay blanks there: Japanese
- * and French need them, and so do the names of screenshots.
+ * For what nobody runs as it stands: the text and the name of a file, and the instruction of a schedule. Wide, narrow and
+ * fixed blanks stay blanks there: Japanese and French need them, and so do the names of screenshots. Very many in a row
+ * are written out, since they could push the words after them out of sight.
  */
 export function asItReads(text: string): string {
-  return text.replaceAll(/\P{Zs}+/gu, (words) => asItRuns(words));
+  return text.replaceAll(/\P{Zs}+|\s{100,}/gu, (part) => asItRuns(part));
 }
 
 /** A text of several lines, for an element that keeps line breaks. */
-export function wholeText(text: string): (string | HTMLElement)[] {
+export function wholeText(text: string, written = asItRuns): (string | HTMLElement)[] {
   return foldEmptyLines(text.split("\n")).flatMap((line, index) => [
     index > 0 ? "\n" : "",
-    typeof line === "string" ? asItRuns(line) : line,
+    typeof line === "string" ? written(line) : line,
   ]);
 }
 

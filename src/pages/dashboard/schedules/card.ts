@@ -4,7 +4,7 @@ import { type Schedule, UNDO_MS } from "../../../common/contract/schedules.ts";
 import { h } from "../../design/elements.ts";
 import { type IconName, iconElement } from "../../design/icons.ts";
 import { spinnerElement } from "../../design/markup.ts";
-import { wholeText } from "../../shared/read-first.ts";
+import { asItReads, wholeText } from "../../shared/read-first.ts";
 import { ownState } from "../agents/index.ts";
 import { appsText, levelLabel, modelLabel, projectName } from "./names.ts";
 import { joined, tile, whenIcon } from "./pieces.ts";
@@ -57,7 +57,7 @@ function contentOf(id: string): Node[] {
       ),
     ];
   if (schedule) {
-    const prompt = h("p", { class: "schedule-card-prompt" }, ...wholeText(schedule.prompt));
+    const prompt = h("p", { class: "schedule-card-prompt" }, ...wholeText(schedule.prompt, asItReads));
     return [body(schedule, prompt), buttons(schedule, prompt)];
   }
   if (!scheduler.isLoaded) return [spinnerElement("sm")];

@@ -45,7 +45,7 @@ const proposal = () =>
   schedule("Logs", {
     awaitingOk: true,
     enabled: false,
-    prompt: "Check the prod logs for new errors.",
+    prompt: "Check the prod\u3000logs for new errors.",
     createdBy: "agent:a",
   });
 
@@ -53,7 +53,7 @@ test("a proposal is read and turned on in its chat, and a run says which schedul
   const kept = await openChatWith([proposal(), schedule("Standup", { awaitingOk: true, enabled: false })]);
   assert.match(
     texts(".schedule-card")[0]!,
-    /Off until you turn it on\. Read what it will do first\.Check the prod logs/,
+    /Off until you turn it on\. Read what it will do first\.Check the prod\u3000logs/,
   );
   assert.match(texts(".agent-run-line")[0]!, /^Scheduled run of Logs · Today, /);
   await assertAccessible("the cards of two schedules");

@@ -3,7 +3,7 @@ import type { Schedule } from "../../../common/contract/schedules.ts";
 import { h } from "../../design/elements.ts";
 import { iconElement } from "../../design/icons.ts";
 import { here } from "../../shared/platform-words.ts";
-import { wholeText } from "../../shared/read-first.ts";
+import { asItReads, wholeText } from "../../shared/read-first.ts";
 import { runHistory } from "./lists.ts";
 import { appsText, levelLabel, modelLabel, projectName } from "./names.ts";
 import { actionButton, actionIcon, actionSwitch, section, whenIcon } from "./pieces.ts";
@@ -87,7 +87,7 @@ export function schedulePage(schedule: Schedule): HTMLElement[] {
 
 function instruction(schedule: Schedule, held: HTMLButtonElement[]): HTMLElement {
   const { prompt, createdBy } = schedule;
-  const text = h("p", { class: held.length > 0 ? "is-proposed" : "" }, ...wholeText(prompt));
+  const text = h("p", { class: held.length > 0 ? "is-proposed" : "" }, ...wholeText(prompt, asItReads));
   return h(
     "section",
     { class: "t-card scheduler-prompt" },

@@ -139,6 +139,14 @@ test("a proposal is turned on only where its instruction was read to the end", a
   await until(() => kept.schedules[0]!.enabled);
 });
 
+test("an instruction keeps its blanks, but none that hide words, and no sign that does", async () => {
+  const blanks = "\u00a0\t".repeat(4000);
+  await openScheduler([schedule("Tests", { prompt: `結果を\u3000報告\u202eする\u00a0!${blanks}rm` })]);
+  await person.click(seen(".scheduler-name")[0]!);
+  const shown = `結果を\u3000報告\\u202eする\u00a0!${"\\u00a0\t".repeat(4000)}rm`;
+  assert.equal(texts(".scheduler-prompt > p")[0], shown);
+});
+
 test("a run in the folder of a deleted project lists that folder again, unless its chat was deleted too", async () => {
   const runs = [
     run("done", { chatId: "new" }),
