@@ -12,6 +12,7 @@ const OLDER_ENCODINGS: [encoding: string, languages: string][] = [
   ["windows-1256", "ar fa ur"],
   ["windows-1257", "et lt lv"],
   ["windows-874", "th"],
+  ["big5", "zh-Hant"],
   ["gb18030", "zh"],
   ["shift_jis", "ja"],
   ["euc-kr", "ko"],
@@ -23,7 +24,7 @@ const SAMPLE_BYTES = 128 * 1024;
 /** Null for what is no text. `isForeign` is a text in another encoding than UTF-8. */
 export function decodeText(
   bytes: Uint8Array,
-  language = new Intl.Locale(locale).language,
+  language = locale,
 ): { text: string; isForeign: boolean } | null {
   const foreign = (encoding: string) => ({ text: new TextDecoder(encoding).decode(bytes), isForeign: true });
   // Notepad and PowerShell write this.
@@ -37,7 +38,8 @@ export function decodeText(
   const sample = utf8(bytes.subarray(0, SAMPLE_BYTES));
   const count = (letters: RegExp) => sample.match(letters)?.length ?? 0;
   if (count(/[^\0-\x7F\uFFFD]/g) > count(/\uFFFD/g)) return { text: utf8(bytes), isForeign: true };
-  const [encoding = WESTERN] =
-    OLDER_ENCODINGS.find(([, spoken]) => spoken.split(" ").includes(language)) ?? [];
+  const { language: spoken, script } = new Intl.Locale(language).maximize();
+  const isSpoken = (tag: string) => tag === spoken || tag === `${spoken}-${script}`;
+  const [encoding = WESTERN] = OLDER_ENCODINGS.find(([, tags]) => tags.split(" ").some(isSpoken)) ?? [];
   return foreign(encoding);
 }

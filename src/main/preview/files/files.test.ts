@@ -248,6 +248,8 @@ test("a text in an older encoding is read as the computer's language writes it, 
   const cases: [bytes: number[], language: string, text: string][] = [
     [[0xd5, 0xeb, 0xe5, 0xe1], "ru", "Хлеб"],
     [[0x93, 0xfa, 0x96, 0x7b], "ja", "日本"],
+    [[0xa4, 0xa4, 0xa4, 0xe5], "zh-TW", "中文"],
+    [[0xd6, 0xd0, 0xce, 0xc4], "zh-CN", "中文"],
     [[0x80, 0x20, 0xdf], "de", "€ ß"],
     [[0xff, 0xfe, 0x42, 0x00, 0x72, 0x00], "de", "Br"],
     [[...Buffer.from("日志 ü").subarray(0, -1)], "zh", "日志 \uFFFD"],
