@@ -256,11 +256,12 @@ function field(placeholder: string, label: string): HTMLInputElement {
   });
 }
 
+/** Its tip is the browser's own, since the app's tips stay away while a panel is open. */
 function action(
   label: string,
   tip: string,
   click: (event: MouseEvent) => unknown,
   look: string | false = false,
 ): HTMLElement {
-  return h("button", { type: "button", class: look, "data-tip": tip, click }, label);
+  return h("button", { type: "button", class: look, title: tip, click }, label);
 }
