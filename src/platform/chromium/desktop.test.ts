@@ -181,6 +181,16 @@ test("a page that another covers keeps its state, and comes back on top with the
   await eventually(first, "document.hasFocus()", true);
 });
 
+test("a field that a page focuses while it loads has the keyboard afterwards", async () => {
+  writeFileSync(join(folder, "field.js"), "document.querySelector('textarea').focus()");
+  writeFileSync(join(folder, "field.html"), `${HTML}<script src="field.js"></script>`);
+  const page = desktop.windows.createPage({ kind: "dashboard", file: "field.html" });
+  const ready = loaded(page);
+  desktop.windows.create({ width: 800, height: 600 }).addView(page);
+  await ready;
+  await eventually(page, "document.hasFocus() && document.activeElement.localName", "textarea");
+});
+
 test("the app comes forward with the window that was asked for, not with one that was opened later", async () => {
   await openPage("dashboard");
   await openPage("preview-window");

@@ -111,7 +111,13 @@ export function start(post: (message: FromWindow) => void): { receive(message: T
       // While a frame has the keyboard, only the frame hears that the user has left the window or come back.
       for (const type of ["focus", "blur"]) element.contentWindow?.addEventListener(type, followFrame);
       // A frame that had the keyboard loses it to its next document.
-      if (document.activeElement === element) element.contentWindow?.focus();
+      if (document.activeElement === element) {
+        element.contentWindow?.focus();
+        // Orca looks up only once in which window a page lies, and never reads out the news of a page that it can't place.
+        // The browser may tell it too late, but tells it at once when this document's caret moves. Nobody sees that caret.
+        getSelection()?.removeAllRanges();
+        getSelection()?.setPosition(document.body);
+      }
       // Nobody has heard of a focus that came while the frame was loading.
       followFrame();
     });
