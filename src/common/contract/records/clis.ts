@@ -146,6 +146,8 @@ export interface ModelChoice {
   contextWindow?: number;
   /** Kimi: the name a turn passes in place of the model id. */
   alias?: string;
+  /** Codex: the model that the user's settings name with a provider of their own, which may have no other. */
+  isOwn?: boolean;
   /** Cursor: the label without its effort word, and the model id that runs each effort. */
   selectedLabel?: string;
   effortModels?: Partial<Record<EffortLevel, string>>;

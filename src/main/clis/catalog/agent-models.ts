@@ -86,8 +86,8 @@ export function createAgentModels({ clock = systemClock }: { clock?: Clock } = {
     },
 
     cheapChoiceFor(choiceId) {
-      const cli = findChoice(choiceId)?.cli;
-      return cli && CHEAP_MODEL[cli] ? `${cli}:${CHEAP_MODEL[cli]}` : choiceId;
+      const { cli, isOwn } = findChoice(choiceId) ?? {};
+      return cli && !isOwn && CHEAP_MODEL[cli] ? `${cli}:${CHEAP_MODEL[cli]}` : choiceId;
     },
     claudeFallbackFor(choiceId) {
       const choice = findChoice(choiceId);

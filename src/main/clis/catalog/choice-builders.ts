@@ -14,7 +14,7 @@ export function bareChoice(cli: AgentCli, { model, label }: ModelRow): ModelChoi
 /** A row with the blanks filled in that its list left. */
 export function choiceOf(cli: Exclude<AgentCli, "cursor">, row: ModelRow): ModelChoice {
   const choice = { ...bareChoice(cli, row), effortLevels: [...(row.effortLevels ?? FULL_LADDERS[cli])] };
-  const { description = "", contextWindow = 0, alias = "", fast = false, ultrafast = false } = row;
+  const { description = "", contextWindow = 0, alias = "", fast = false, ultrafast = false, isOwn } = row;
   const defaultEffort = row.defaultEffort || (cli === "codex" ? "medium" : "high");
   switch (cli) {
     case "claude":
@@ -22,7 +22,7 @@ export function choiceOf(cli: Exclude<AgentCli, "cursor">, row: ModelRow): Model
     case "codex": {
       const fastNote = (fast && row.fastNote) || "";
       const ultrafastNote = (ultrafast && row.ultrafastNote) || "";
-      return { ...choice, description, defaultEffort, fast, fastNote, ultrafast, ultrafastNote };
+      return { ...choice, description, defaultEffort, fast, fastNote, ultrafast, ultrafastNote, isOwn };
     }
     case "agy":
       return { ...choice, defaultEffort };

@@ -130,6 +130,7 @@ test("each CLI's own list takes the place of the built-in one, and one that fail
     { slug: "gpt-5.6-luna", service_tiers: [{ id: "priority" }] },
   ];
   script(".local/bin/codex", `[ "$*" = "debug models" ] && echo '${JSON.stringify({ models: codex })}'`);
+  write(".codex/config.toml", 'model = "gpt-oss:20b"\nmodel_provider = "local"\n');
   script(".local/bin/agy", "printf 'pro-low\\tPro (Low)\\npro-high\\tPro (High)\\nno slug\\tx\\n'; exit 1");
   script(
     ".local/bin/opencode",
@@ -172,6 +173,7 @@ test("each CLI's own list takes the place of the built-in one, and one that fail
   const ask = startApp();
   const live = await ask("listModels");
   assert.deepEqual(offered(live), [
+    "codex:gpt-oss:20b gpt-oss:20b",
     "codex:gpt-5.6-luna gpt-5.6-luna",
     "codex:gpt-5.5 Five high",
     "codex:auto Auto",

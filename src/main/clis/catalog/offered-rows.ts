@@ -3,13 +3,14 @@ import { agyFamilyOf, agyLevelsOf } from "./agy-slugs.ts";
 import type { ModelRow } from "./built-in-models.ts";
 import type { Offer } from "./offer-tables.ts";
 
-/** An offered model that the CLI doesn't list gives no row. */
+/** The user's own model comes first. An offered model that the CLI doesn't list gives no row. */
 export function offeredRows(rows: readonly ModelRow[], offer: Offer): ModelRow[] {
   const models = offeredInOrder(
     rows.map(({ model }) => model),
     offer,
   );
-  return models.flatMap((model) => rows.find((row) => row.model === model) ?? []);
+  const offered = models.flatMap((model) => rows.find((row) => row.model === model) ?? []);
+  return [...new Set([...rows.filter(({ isOwn }) => isOwn), ...offered])];
 }
 
 /** One row stands for a whole family: which of its slugs runs is the effort control's choice. */

@@ -8,6 +8,7 @@ import { dirname, isAbsolute, join } from "node:path";
 import { type Fields, fieldsOf } from "../../../common/rules/loose-json.ts";
 import { holdsPath } from "../../../common/rules/projects/folder-path.ts";
 import { HELD_FOLDERS, startsOthersEverywhere } from "../../../common/rules/rights/start-up-files.ts";
+import { readCodexConfig } from "../../base/cli-logs/codex-config.ts";
 import { entriesIn } from "../../base/files/folder-entries.ts";
 import { upwardsFrom } from "../../base/files/folders-above.ts";
 import { realPathIfMade } from "../../base/files/links.ts";
@@ -15,7 +16,7 @@ import { startUpFilesIn } from "../../base/files/start-up-files-in.ts";
 import type { AgentSettings } from "../agent-options.ts";
 import { accessOf, type Run, type StartFacts } from "../setup/turn-argv.ts";
 import type { TurnSetup } from "../setup/turn-setup.ts";
-import { overrideOf, readCodexConfig } from "./codex-config.ts";
+import { overrideOf } from "./codex-config.ts";
 import { projectWords } from "./codex-instructions.ts";
 import { closedPlaces, readablePlaces } from "./readable-places.ts";
 

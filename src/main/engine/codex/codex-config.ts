@@ -1,19 +1,5 @@
-/** Reads the settings that Codex keeps for a login, and writes overrides that hold for one process. */
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
+/** Writes settings for Codex that hold for one process. */
 import { type Fields, isFields, listOf } from "../../../common/rules/loose-json.ts";
-import { codexHome } from "../../base/cli-logs/session-logs.ts";
-import type { Environment } from "../../base/system.ts";
-
-/** Undefined when they can't be read. */
-export async function readCodexConfig(env: Environment, home: string): Promise<Fields | undefined> {
-  const { parse } = await import("smol-toml");
-  try {
-    return parse(readFileSync(join(codexHome(env, home), "config.toml"), "utf8"));
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "ENOENT" ? {} : undefined;
-  }
-}
 
 /** Words for one table of the settings, laid over the user's. A name that stands in a table may hold dots. */
 export function overrideOf(table: string, entries: Fields): string[] {

@@ -19,10 +19,18 @@ import { isModelId, labelOr, MAX_ROWS, trimmed } from "./list-rules.ts";
 const MAX_OPENCODE_ROWS = 200;
 const KIMI_WINDOW = 256_000;
 
-export function parseCodexCatalog(text: string): ModelRow[] {
+/**
+ * Codex lists only its maker's models. Someone who has set up another provider, such as their own computer, can often
+ * use no model there but the one that their settings name.
+ */
+export function parseCodexCatalog(text: string, settings: Fields = {}): ModelRow[] {
   const listed = recordsOf(jsonAfterBanner(text)?.models).filter(({ visibility }) => visibility !== "hide");
+  const { model_provider: provider = "openai", model } = settings;
+  const own = provider !== "openai" && textOf(model);
+  if (own && listed.length > 0 && !listed.some(({ slug }) => slug === own)) listed.unshift({ slug: own });
   return codexRows(
     listed.map((entry) => ({
+      isOwn: entry.slug === own,
       model: entry.slug,
       label: entry.display_name,
       description: entry.description,
@@ -46,6 +54,7 @@ export function codexRows(entries: unknown): ModelRow[] {
     fastNote: trimmed(entry.fastNote).slice(0, 80),
     ultrafast: entry.ultrafast === true,
     ultrafastNote: trimmed(entry.ultrafastNote).slice(0, 160),
+    isOwn: entry.isOwn === true,
   }));
 }
 

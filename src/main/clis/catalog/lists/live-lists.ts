@@ -3,6 +3,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AgentCli, CLI_FACTS } from "../../../../common/rules/clis/agent-clis.ts";
 import { type Fields, fieldsOf } from "../../../../common/rules/loose-json.ts";
+import { readCodexConfig } from "../../../base/cli-logs/codex-config.ts";
 import { runGuarded } from "../../../base/programs/orphan-guard.ts";
 import type { RunLimits } from "../../../base/programs/run-program.ts";
 import type { Log } from "../../../base/reporting.ts";
@@ -73,7 +74,10 @@ export function createLiveLists({ shell, models, dataDir, log, closing }: LiveLi
   async function rowsOf(cli: Exclude<AgentCli, "claude">, timeoutMs: number): Promise<ModelRow[]> {
     switch (cli) {
       case "codex":
-        return parsers.parseCodexCatalog(await printed(cli, ["debug", "models"], { timeoutMs }));
+        return parsers.parseCodexCatalog(
+          await printed(cli, ["debug", "models"], { timeoutMs }),
+          await readCodexConfig(shell.runEnv(), shell.home),
+        );
       case "agy":
         return parsers.parseAgyCatalog(await printed(cli, ["models"], { timeoutMs }));
       case "opencode":
