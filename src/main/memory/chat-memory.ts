@@ -21,6 +21,7 @@ import { memoryOf } from "./store/place.ts";
 
 const RECENT_MESSAGES = 80;
 const RECENT_FILES = 20;
+const PAUSE_AFTER_CUT_MS = 60 * 60_000;
 
 export interface Recalled {
   text: string;
@@ -43,6 +44,8 @@ interface ChatExtractor {
 export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, memories: ProjectMemories) {
   const { clock } = host;
   const extractors = new Map<string, ChatExtractor>();
+  /** When a pass was last cut by its time limit, by the chat's model. */
+  const cutAt = new Map<string, number>();
 
   /** Never rejects: memory that fails costs a turn only its memory. */
   async function recall(turn: Turn, branch: string): Promise<Recalled> {
@@ -140,14 +143,22 @@ export function createChatMemory(host: Host, { chats, turns }: ChatMemoryNeeds, 
       repoPath,
       key: chatId,
       neighbours: memories.neighbours,
-      runModel: (prompt) =>
-        turns.cheapPass({
+      async runModel(prompt) {
+        const model = chats.readChat(address)?.coderChoiceId ?? "";
+        // A slow server on the user's computer answers one request at a time. A pass that can't end there, tried again
+        // after each answer, would keep the next message waiting every time.
+        if (clock.steady() - (cutAt.get(model) ?? -Infinity) < PAUSE_AFTER_CUT_MS)
+          return { ok: false, texts: [] };
+        const result = await turns.cheapPass({
           kind: "memory",
           on: address,
           prompt,
           timeoutMs: EXTRACT_TIMEOUT_MS,
           stop: stop.signal,
-        }),
+        });
+        if (result.outcome === "failed" && result.failure === "time-limit") cutAt.set(model, clock.steady());
+        return result;
+      },
       facts() {
         const chat = !stop.signal.aborted && chats.readChat(address);
         if (!chat) return null;

@@ -9,6 +9,7 @@ import { git, repository } from "../../../test/git.ts";
 import { until } from "../../../test/until.ts";
 import type { ChatAddress } from "../../common/contract/records/chat.ts";
 import type { BackendRequester } from "../backend/index.ts";
+import type { Clock } from "../base/clock.ts";
 import { writeWhole } from "../base/files/whole-file.ts";
 import { agentsFor, CODEX, given, OPUS, type Script } from "../turns/agents.fixture.ts";
 import { runMemoryCommand } from "./commands/memory-command.ts";
@@ -23,8 +24,8 @@ import { upkeep } from "./store/upkeep.ts";
 const LESSON = "Deploy the staging server with pnpm, never with npm.";
 const FITS = "How do I deploy the staging server?";
 
-function open(t: TestContext, request?: BackendRequester) {
-  const app = agentsFor(t);
+function open(t: TestContext, request?: BackendRequester, clock?: Clock) {
+  const app = agentsFor(t, { clock });
   const { usual } = app.engine;
   const pass = { play: (() => undefined) as Script };
   app.engine.usual = (agent) => (agent.options.lean ? pass.play(agent) : usual(agent));
@@ -202,6 +203,22 @@ test("what is said during a pass is read after it, and so is what a failed pass 
   await app.say(chat, "Third");
   const read = app.passes().map(({ prompt }) => prompt.match(/(?<=^User: ).*/gm)?.join());
   assert.deepEqual(read, ["First", "Second", "Second,Third"]);
+});
+
+test("after a pass that ran out of time, chats on that model try none for an hour", async (t) => {
+  const clock = turnedClock();
+  const app = open(t, undefined, clock);
+  app.pass.play = () => ({ ok: false, outcome: "failed", failure: "time-limit", error: "timeout" });
+  const [slow, another, other] = [await app.chatOn(), await app.chatOn(), await app.chatOn(CODEX)];
+  const passesAfter = async (chat: ChatAddress) => {
+    app.engine.next.push(editsAFile);
+    await app.say(chat, "Go on");
+    return app.passes().length;
+  };
+  const inTurn = [await passesAfter(slow), await passesAfter(slow), await passesAfter(another)];
+  assert.deepEqual([...inTurn, await passesAfter(other)], [1, 1, 1, 2]);
+  await clock.turn(60 * 60_000);
+  assert.equal(await passesAfter(slow), 3);
 });
 
 test("a pass retires only lessons that it was shown", async (t) => {
