@@ -17,6 +17,8 @@ test("the agents that are offered, in the menu's order, and the sentence about t
     "codex:a",
     "claude:a",
     "claude:b",
+    "opencode:opencode/free",
+    "opencode:ollama/qwen",
   ];
   const choices = ids.map((id) => ({ id, cli: cliOf(id) as AgentCli, label: id }));
   const logins: Partial<Record<AgentCli, { active: boolean; loggedIn: boolean | null }[]>> = {
@@ -26,20 +28,21 @@ test("the agents that are offered, in the menu's order, and the sentence about t
     ],
     grok: [{ active: false, loggedIn: false }],
     kimi: [{ active: true, loggedIn: null }],
+    opencode: [{ active: true, loggedIn: false }],
   };
   const offered = pickAlternatives(LIMIT, {
     canServe: (cli) => cli !== "cursor",
     choices,
     loginsOf: (cli) => logins[cli] ?? [],
-    preferred: ["codex:a", "kimi:gone", "kimi:b", "kimi:a"],
+    preferred: ["opencode:opencode/free", "codex:a", "kimi:gone", "kimi:b", "kimi:a"],
   });
   assert.deepEqual(
     offered.map(({ id }) => id),
-    ["claude:a", "kimi:b"],
+    ["claude:a", "kimi:b", "opencode:ollama/qwen"],
   );
   assert.equal(
     cardText(LIMIT, offered).body,
-    "Codex is out of usage for now. Claude Code or Kimi Code can pick up this chat. The one you pick gets the whole conversation.",
+    "Codex is out of usage for now. Claude Code, Kimi Code or OpenCode can pick up this chat. The one you pick gets the whole conversation.",
   );
 });
 

@@ -2,7 +2,7 @@
 
 import type { LimitFacts } from "../../contract/records/chat-message.ts";
 import type { ListedModel, LoginStatus } from "../../contract/records/clis.ts";
-import { AGENT_CLIS, type AgentCli, CLI_FACTS } from "./agent-clis.ts";
+import { AGENT_CLIS, type AgentCli, CLI_FACTS, makerIn } from "./agent-clis.ts";
 
 /** An agent that can carry on, as the model that it would run. */
 export type Alternative = Pick<ListedModel, "id" | "cli" | "label">;
@@ -27,8 +27,12 @@ export function pickAlternatives(
   return AGENT_CLIS.flatMap((cli) => {
     const logins = loginsOf(cli);
     const login = logins.find(({ active }) => active) ?? logins[0];
-    if (cli === from || spent?.includes(cli) || login?.loggedIn === false || !canServe(cli)) return [];
-    const own = choices.filter((choice) => choice.cli === cli);
+    if (cli === from || spent?.includes(cli) || !canServe(cli)) return [];
+    // OpenCode needs no login for the models that the user has set up, as on their own computer, nor for the free ones of
+    // its own service. These aren't offered, since the user has no account with whoever would get the conversation.
+    const isSetUp = (id: string) => (makerIn(id) ?? "opencode") !== "opencode";
+    const isSignedIn = login?.loggedIn !== false;
+    const own = choices.filter((choice) => choice.cli === cli && (isSignedIn || isSetUp(choice.id)));
     const wanted = preferred.find((id) => own.some((choice) => choice.id === id));
     return own.find(({ id }) => id === wanted) ?? own[0] ?? [];
   });

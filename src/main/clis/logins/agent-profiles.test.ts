@@ -174,6 +174,14 @@ test("a limit moves on to the next free login, round the list, until an hour has
   assert.equal(failover(), "Default > A");
 });
 
+test("an agent is spent once a login has run out and no other is signed in, not when nobody has signed in", (t) => {
+  const { store, add } = setUp(t);
+  store.noteSignedIn("codex", "default", false);
+  assert.equal(store.isSpent("codex"), false);
+  store.markRateLimited("codex", add("codex").id);
+  assert.equal(store.isSpent("codex"), true);
+});
+
 test("a file is mended as it is read, keeps what other versions wrote, and can't point a removal elsewhere", (t) => {
   const elsewhere = scratchFolder(t);
   const profiles = [null, { id: "p_1", dir: elsewhere }, { id: "p_2", colour: "red" }];

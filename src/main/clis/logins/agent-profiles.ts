@@ -202,9 +202,12 @@ export class ProfileStore extends EventEmitter<{ account: [AgentCli] }> {
     return !this.isRateLimited(profile) && !this.#signedOut.has(profile);
   }
 
-  /** Whether no login of the CLI can answer, because each has reached a limit or is signed out. */
+  /** Whether a login of the CLI has reached its limit, and none is left that can take over. */
   isSpent(cli: string): boolean {
-    return isAgentCli(cli) && !this.list(cli).some((profile) => this.canTakeOver(profile));
+    const logins = this.list(cli);
+    return (
+      logins.some((login) => this.isRateLimited(login)) && !logins.some((login) => this.canTakeOver(login))
+    );
   }
 
   /**
