@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { until } from "../../../test/until.ts";
 import { REDACTED_MARK } from "../../common/rules/chats/redacted-mark.ts";
+import type { AgentEvent } from "../engine/index.ts";
 import { agentsFor, CODEX, given, OPUS, type Script, untilStopped } from "../turns/agents.fixture.ts";
 import { parseClaudeContextMarkdown } from "./claude-figures.ts";
 import { createContext } from "./index.ts";
@@ -85,6 +86,24 @@ test("in a small window, a full thread is left to its CLI", async (t) => {
   await app.say("Third");
   const summary = given(await app.zp.chatContextSummary(app.chat));
   assert.deepEqual([app.writers().length, summary.compactAt], [0, 0]);
+});
+
+test("a thread that was summed up is measured anew, by its next request", async (t) => {
+  const app = await open(t);
+  const read = (tokens: number): AgentEvent => ({ kind: "context", tokens });
+  for (const [text, used, ...events] of [
+    ["Read the cart", 90_000, read(90_000)],
+    ["/compact", 0, { kind: "summed-up" }],
+    ["Add the tax", 30_000, read(30_000)],
+    // The thread's window was full.
+    ["Add the rest", 40_000, read(110_000), { kind: "summed-up" }, read(40_000)],
+  ] as [string, number, ...AgentEvent[]][]) {
+    app.engine.next.push((agent) => agent.tell(...events, { kind: "text", text: "Done." }));
+    await app.say(text);
+    const summary = given(await app.zp.chatContextSummary(app.chat));
+    const split = summary.rows.reduce((sum, { tokens }) => sum + tokens, 0);
+    assert.deepEqual([text, summary.used, split], [text, used, used]);
+  }
 });
 
 test("a chat whose tab was closed is not made ready for a next message", async (t) => {

@@ -63,7 +63,7 @@ export function contextReportText({ model, window, used, share, rows, free, nati
   const own = [
     "Context",
     model,
-    window > 0 ? `${part({ used, window })} (${Math.round(share * 100)}%)` : unsized,
+    used > 0 && window > 0 ? `${part({ used, window })} (${Math.round(share * 100)}%)` : unsized,
     ...rows.map(
       ({ label, tokens, exact }) => `${label}: ${formatTokens(tokens)}${exact ? "" : " (estimated)"}`,
     ),
@@ -82,6 +82,8 @@ export function contextReportText({ model, window, used, share, rows, free, nati
 function liveTurns(chat: ChatRecord): TurnSize[] {
   if (startsFromNote(chat)) return [];
   const turns = turnSizes(chat.messages);
+  // They were measured before the thread was summed up, or on another agent's thread.
+  if (chat.contextTokens === 0 && turns.some(({ last }) => last > 0)) return [];
   let start = 0;
   let size = 0;
   for (const [at, { last }] of turns.entries()) {

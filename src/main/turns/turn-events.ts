@@ -131,6 +131,9 @@ export class TurnEvents {
       case "context-window":
         this.#context(event);
         break;
+      case "summed-up":
+        this.#summedUp();
+        break;
       case "speed":
         seen.fastServed ||= event.speed === "fast";
         break;
@@ -236,5 +239,15 @@ export class TurnEvents {
     // The figures of an agent that the user has switched away from say nothing about the new one.
     const figures = chat && chats.currentKey(chat) === threadKey && chats.setContext(address, event);
     if (figures) rows.tell({ kind: "context", ...figures });
+  }
+
+  /** The old size no longer holds, and the thread's next request tells the new one. */
+  #summedUp(): void {
+    const { chats } = this.#services;
+    const { address, threadKey, rows } = this.#turn;
+    const chat = chats.readChat(address);
+    if (!chat || chats.currentKey(chat) !== threadKey) return;
+    chats.updateChat(address, { contextTokens: 0 }, { quiet: true });
+    rows.tell({ kind: "context", tokens: 0, window: chat.contextWindow });
   }
 }

@@ -173,7 +173,7 @@ function cellsOf(row: HomeChatRow, time: string): HTMLElement[] {
 function contextCell({ state, contextTokens, contextWindow }: HomeChatRow): HTMLElement {
   if (!(contextTokens > 0 && contextWindow > 0)) {
     const tip = "The context window is measured at the end of each turn";
-    return h("span", { "data-tip": tip }, state === "working" ? "Measuring" : "No turn yet");
+    return h("span", { "data-tip": tip }, state === "working" ? "Measuring" : "Not measured");
   }
   const percent = Math.min(Math.round((contextTokens / contextWindow) * 100), 100);
   return h(

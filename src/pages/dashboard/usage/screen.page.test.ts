@@ -75,7 +75,7 @@ test("agents that work come first, then those that wait; a row keeps the focus w
     "Claude|shop|early|Running|12m|Measuring",
     "Claude|shop|asks|Asked: Ship it?|2h 05m ago|80%",
     "Claude|shop|failed|Ended in an error|2m ago|79%",
-    "Agent|new|Finished · new answer|No turn yet",
+    "Agent|new|Finished · new answer|Not measured",
   ]);
   assert.deepEqual([all(".home-counters .home-dot").length, seen(".home-context.is-warning")], [24, ["80%"]]);
 

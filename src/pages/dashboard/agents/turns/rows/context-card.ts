@@ -34,7 +34,8 @@ export function contextCard({ report, text }: ContextMessage): HTMLElement {
 }
 
 function totalText({ used, window: size, share }: ContextReport): string {
-  if (size > 0) return `${formatTokens(used)} of ${formatTokens(size)} tokens (${Math.round(share * 100)}%)`;
+  if (used > 0 && size > 0)
+    return `${formatTokens(used)} of ${formatTokens(size)} tokens (${Math.round(share * 100)}%)`;
   return used > 0 ? `${formatTokens(used)} tokens` : "Nothing measured yet. The first answer measures it.";
 }
 
