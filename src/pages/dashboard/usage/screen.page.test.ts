@@ -263,6 +263,8 @@ for (const [told, shown] of Object.entries({
         reads.push(bridge.calls("usageWindows").length);
       }
       assert.deepEqual(reads, [1, 2, 2]);
+      // What the main process has read within the last minute may be from before.
+      assert.deepEqual(bridge.calls("usageWindows").at(-1), [{ force: true }]);
     } finally {
       Object.assign(window, { setInterval });
       Date.now = now;

@@ -36,7 +36,8 @@ export function createUsageCard(picked: () => UsageLogin | null) {
   /** Reads the allowances, unless a reading is under way. */
   async function refresh(): Promise<void> {
     if (isBusy) return;
-    const force = isStale;
+    // The main process may have read a minute ago, and would answer with what held before the reset.
+    const force = isStale || hasReset();
     isBusy = true;
     isStale = false;
     askedAt = Date.now();
@@ -60,17 +61,20 @@ export function createUsageCard(picked: () => UsageLogin | null) {
     isStale = true;
   }
 
-  /**
-   * Reads again when an allowance has been reset. Otherwise a Home that stays on screen overnight would still
-   * show it as used up.
-   */
-  function followResets(): void {
+  /** Whether an allowance has been reset since the last reading began. */
+  function hasReset(): boolean {
     const now = Date.now();
     const hasPassed = (resetsAt = 0) => resetsAt > askedAt && resetsAt <= now;
-    const hasReset = ({ at, resetsAt, windows }: LoginUsage) =>
-      hasPassed(resetsAt) ||
-      windows.some((each) => hasPassed(each.resetsAt || resetTime(each.resetText, at || askedAt)));
-    if (accounts?.some(hasReset)) void refresh();
+    return (accounts ?? []).some(
+      ({ at, resetsAt, windows }) =>
+        hasPassed(resetsAt) ||
+        windows.some((each) => hasPassed(each.resetsAt || resetTime(each.resetText, at || askedAt))),
+    );
+  }
+
+  /** A Home that stays on screen overnight would otherwise still show an allowance as used up. */
+  function followResets(): void {
+    if (hasReset()) void refresh();
   }
 
   return { element, refresh, draw, markStale, followResets };
