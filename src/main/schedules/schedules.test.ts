@@ -133,6 +133,23 @@ test("a run that came due while the app was closed is caught up once, and the ne
   assert.deepEqual([pc.told, next.attentionCount()], [["Check the logs: needs-you"], 1]);
 });
 
+test("a run that asked something needs the user until they write in its chat", async (t) => {
+  const { clock, pc, engine } = open(t);
+  const { id, repoPath } = engine.create(DAILY);
+  await clock.turn(HOUR);
+  engine.tick();
+  await setImmediate();
+  pc.sent[0]!.end({ status: "needs-you", summary: "Which log?" });
+  await setImmediate();
+
+  engine.action(id, "seen");
+  const { chatId } = engine.list()[0]!.runs[0]!;
+  engine.userWroteIn({ repoPath, chatId: "another" });
+  assert.deepEqual(statuses(engine.list()[0]!), ["needs-you"]);
+  engine.userWroteIn({ repoPath, chatId });
+  assert.deepEqual(statuses(engine.list()[0]!), ["done"]);
+});
+
 test("what came due while a run waited is caught up once, however the run ended", async (t) => {
   for (const status of ["done", "stopped", "failed"] as const) {
     const { clock, pc, engine } = open(t);

@@ -205,10 +205,13 @@ export function createAgentSchedules(hooks: ScheduleHooks) {
 
   /** Called when the user has written in the chat. They have then dealt with what its runs wanted of them. */
   function userWroteIn({ repoPath, chatId }: ChatAddress): void {
-    const isOpen = (run: ScheduleRun) => run.chatId === chatId && !run.seen;
+    // Whoever has only looked at a question has seen it, and it still needs them.
+    const asked = ({ status }: ScheduleRun) => status === "needs-you";
+    const isOpen = (run: ScheduleRun) => run.chatId === chatId && (!run.seen || asked(run));
+    const closed = (run: ScheduleRun) => ({ ...run, seen: true, status: asked(run) ? "done" : run.status });
     const changed = file.changeEach(
       (row) => row.repoPath === repoPath && row.runs.some(isOpen),
-      (row) => ({ ...row, runs: row.runs.map((run) => (isOpen(run) ? { ...run, seen: true } : run)) }),
+      (row) => ({ ...row, runs: row.runs.map((run) => (isOpen(run) ? closed(run) : run)) }),
     );
     if (changed) hooks.changed();
   }
