@@ -130,7 +130,8 @@ function comingRow(schedule: Schedule): HTMLElement {
     schedule.nextAt !== null &&
       actionSwitch(
         "toggle",
-        `${enabled ? "Pause" : "Turn on"} ${name}`,
+        // The same in both states: "Pause Logs, switch, on" sounds as if it were paused.
+        `Schedule ${name}`,
         enabled,
         schedule,
         enabled ? "Pause" : "Turn on",

@@ -125,7 +125,7 @@ test("a proposal is turned on only where its instruction was read to the end", a
   const { kept } = await openScheduler([
     schedule("Logs", { awaitingOk: true, enabled: false, createdBy: "agent:a", prompt }),
   ]);
-  await person.click(control("Turn on Logs"));
+  await person.click(control("Schedule Logs"));
   const held = () => [control("Run now"), control("Schedule on")].map((one) => one.matches(":disabled"));
   await until(() => texts("h2.t-page-title")[0] === "Logs");
   assert.deepEqual([held(), kept.schedules[0]!.enabled], [[true, true], false]);
@@ -171,9 +171,10 @@ test("a refusal shows in the row, and a switch keeps the focus while the list is
   await person.click(control("Run now"));
   await until(() => texts(".scheduler-row > [role=alert]")[0] === kept.refusal);
   kept.refusal = "";
-  control("Pause Logs").focus();
+  control("Schedule Logs").focus();
   await person.press("Enter");
-  await until(() => document.activeElement?.ariaLabel === "Turn on Logs");
+  await until(() => control("Schedule Logs").ariaChecked === "false");
+  assert.equal(document.activeElement, control("Schedule Logs"));
 });
 
 test("a schedule has a page of its own, until it is deleted", async () => {
