@@ -106,6 +106,18 @@ test("a thread that was summed up is measured anew, by its next request", async 
   }
 });
 
+test("after /compact, /context calls no part of the window free until that is measured", async (t) => {
+  const app = await open(t);
+  app.fill(90_000);
+  app.engine.next.push((agent) => agent.tell({ kind: "summed-up" }, { kind: "text", text: "Done." }));
+  await app.say("/compact");
+  t.mock.method(app.turns, "readClaudeContext", async () => ({ ok: false, error: "" }));
+  await app.say("/context");
+  const { text } = app.saved().messages.at(-1)!;
+  assert.match(text, /Nothing measured yet/);
+  assert.doesNotMatch(text, /Free space/);
+});
+
 test("a chat whose tab was closed is not made ready for a next message", async (t) => {
   const app = await open(t);
   await app.say("First", "Second");

@@ -38,7 +38,9 @@ export function buildContextReport(
   chat: ChatRecord,
   facts: Pick<ContextReport, "at" | "cli" | "model" | "native" | "nativeError">,
 ): ContextReport {
-  const { contextWindow: window, contextTokens: used } = chat;
+  const { contextTokens: used } = chat;
+  // As long as the thread isn't measured, as after "/compact", nobody knows how much of its window is free.
+  const window = used > 0 ? chat.contextWindow : 0;
   const shareOf = (tokens: number) => (window > 0 ? tokens / window : 0);
   const turns = liveTurns(chat);
   const free = Math.max(0, window - used);
@@ -63,7 +65,7 @@ export function contextReportText({ model, window, used, share, rows, free, nati
   const own = [
     "Context",
     model,
-    used > 0 && window > 0 ? `${part({ used, window })} (${Math.round(share * 100)}%)` : unsized,
+    window > 0 ? `${part({ used, window })} (${Math.round(share * 100)}%)` : unsized,
     ...rows.map(
       ({ label, tokens, exact }) => `${label}: ${formatTokens(tokens)}${exact ? "" : " (estimated)"}`,
     ),

@@ -218,21 +218,15 @@ test("a context card marks its estimates, and one without figures says so", asyn
   const card = (id: string, more = {}) =>
     ({ id, at: 1, role: "assistant", kind: "context", text: "", ...more }) as ContextMessage;
   const [question] = chatNamed("a").messages;
-  const unmeasured = { ...report, used: 0, rows: [] };
   await openTabs("", "z", {
-    chats: [
-      chatNamed("z", {
-        messages: [question!, card("1", { report }), card("2"), card("3", { report: unmeasured })],
-      }),
-    ],
+    chats: [chatNamed("z", { messages: [question!, card("1", { report }), card("2")] })],
   });
-  const [whole, empty, afterCompact] = all(".agent-context-card").map((node) => node.textContent);
+  const [whole, empty] = all(".agent-context-card").map((node) => node.textContent);
   assert.match(
     whole!,
     /150.0k of 200.0k tokens \(75%\)Your messages~10.4k5.2%.*Free space50.0k25%Rows marked ~/,
   );
   assert.equal(empty, "No context figures were saved with this card.");
-  assert.match(afterCompact!, /^ContextOpusNothing measured yet\./);
   await look("card");
 });
 

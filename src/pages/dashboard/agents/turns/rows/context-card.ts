@@ -34,8 +34,7 @@ export function contextCard({ report, text }: ContextMessage): HTMLElement {
 }
 
 function totalText({ used, window: size, share }: ContextReport): string {
-  if (used > 0 && size > 0)
-    return `${formatTokens(used)} of ${formatTokens(size)} tokens (${Math.round(share * 100)}%)`;
+  if (size > 0) return `${formatTokens(used)} of ${formatTokens(size)} tokens (${Math.round(share * 100)}%)`;
   return used > 0 ? `${formatTokens(used)} tokens` : "Nothing measured yet. The first answer measures it.";
 }
 
