@@ -61,13 +61,13 @@ export const CASES: Record<string, RealCase> = {
     assert.ok(given(await listing).choices.some(isUsable));
   },
 
-  async "logins: it lists the models of the user's providers"(open) {
+  async "logins: it lists the models of the user's providers, in the order of their settings"(open) {
     const models = await loginsOn(await open({ script: {} }), "opencode").models();
     assert.deepEqual(
       models.map(({ id, label }) => [id, label]),
       [
-        ["opencode:fake/~new/m2@default", "fake / ~new M2@default"],
         ["opencode:fake/m1", "fake / M1"],
+        ["opencode:fake/~new/m2@default", "fake / ~new M2@default"],
       ],
     );
   },
