@@ -128,15 +128,15 @@ test("a server that was started by hand is running, unless its port is another f
 });
 
 test("of two folders with one script the second runs at a free port, or hears who has the first", async (t) => {
-  const { servers, home, clock, changes, reaches } = setUp(t);
+  const { servers, home, changes, reaches } = setUp(t);
   const port = await freePortNear(20_000 + (process.pid % 12_000), isPortFree);
-  const start = async (name: string, wanted: string, dev = "node serve.cjs") => {
+  const start = async (name: string, wanted: string) => {
     const folder = join(home, name);
     mkdirSync(folder);
     const line = `require("node:http").createServer().listen(${wanted}, "127.0.0.1")
       .on("listening", function () { console.log("http://localhost:" + this.address().port) })`;
     writeFileSync(join(folder, "serve.cjs"), line);
-    writeFileSync(join(folder, "package.json"), JSON.stringify({ scripts: { dev } }));
+    writeFileSync(join(folder, "package.json"), JSON.stringify({ scripts: { dev: "node serve.cjs" } }));
     changes.length = 0;
     assert.equal((await servers.start(folder, "script:dev")).ok, true);
   };
@@ -149,30 +149,9 @@ test("of two folders with one script the second runs at a free port, or hears wh
   assert.equal(url, `http://localhost:${other}/`);
   assert.equal(servers.folderOf(`${url}cart`), join(home, "checkout"));
 
-  const isTaken = new RegExp(`Port ${port} is already in use by npm run dev in “shop”\\. Stop that`);
   await start("search", String(port));
-  assert.match((await reaches("error", 20))!.error, isTaken);
-
-  const own = await freePortNear(port, isPortFree);
-  await start("debugged", String(own), `node --inspect=${port} serve.cjs --port ${own}`);
-  assert.equal((await reaches("running", 20))!.port, own, "only the debugger's port is taken");
-
-  // It goes on when its server has ended, and waits for a file to change.
-  const watcher = "node --watch serve.cjs";
-  const findsPortTaken = (starts: number) =>
-    until(async () => {
-      await clock.turn(20);
-      return changes.length === starts && servers.running().at(-1)!.log().includes("EADDRINUSE");
-    });
-  await start("cart", `process.env.PORT ?? ${port}`, watcher);
-  await findsPortTaken(1);
-  await clock.turn(31_000);
-  assert.notEqual((await reaches("running", 20))!.port, port);
-  await start("stock", String(port), watcher);
-  await findsPortTaken(1);
-  await clock.turn(31_000);
-  await findsPortTaken(2);
-  assert.match((await reaches("running", 5000))!.error, isTaken);
+  const { error } = (await reaches("error", 20))!;
+  assert.match(error, new RegExp(`Port ${port} is already in use by npm run dev in “shop”\\. Stop that`));
 });
 
 test("a server whose port another user takes meanwhile is running where it says, and never there", {

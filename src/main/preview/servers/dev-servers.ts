@@ -200,7 +200,7 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     groups.add(child, { folder: state.cwd, name: entry.name });
     const closed = new Promise((done) => child.once("close", done));
     child.once("exit", async (code, signal) => {
-      if (isOver(server) || server.child !== child) return;
+      if (isOver(server)) return;
       const how = signal ? `signal ${signal}` : `exit code ${code ?? "?"}`;
       const wasStarting = state.status === "starting";
       const when = wasStarting ? " before it was ready" : "";
@@ -230,7 +230,6 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
     Object.assign(server, { takenPort, output: undefined, mayHavePage: undefined });
     server.state.url = "";
     groups.stop(server.child!);
-    server.child = undefined;
     try {
       server.state.port = await freePortNear(takenPort, (port) => claimPort(server, port));
       const error = await launch(server);
@@ -260,22 +259,17 @@ export function createDevServers({ shell, clock, stateFile, onChange }: DevServe
       if (said?.port !== server.takenPort) Object.assign(state, said);
     }
     const { port } = state;
-    // Some servers name their address before they find its port taken. The command's port doesn't count here, since a
-    // server goes on if only its debugger's is taken.
-    const taken = server.output?.takenPort();
-    const isFree = port !== null && port !== taken && !holderOf(port, server);
+    // Some servers name their address before they find its port taken.
+    const isFree = port !== null && !holderOf(port, server);
     const answers = isFree && (await portAnswers(port)) && (await isOwnPort(port));
     if (isOver(server) || hasAnswered(server)) return;
     if (answers) {
       Object.assign(state, { status: "running", url: state.url || urlAt(port), error: "" });
       return onChange({ ...state });
     }
-    // A watcher such as nodemon goes on when the server that it has started ends. A page may still come beside it.
-    if (state.status === "starting" && waited > (taken ? NO_PAGE_MS : READY_TIMEOUT_MS)) {
-      if (taken && entry.source === "package" && !server.takenPort) return startElsewhere(server, taken);
-      // A server that doesn't answer isn't ended: many print nothing, and the user may have its page open.
-      const error = taken ? takenBy(taken, holderOf(taken, server)) : timeoutMessage(state.port);
-      Object.assign(state, { status: "running", error });
+    // A server that doesn't answer isn't ended: many print nothing, and the user may have its page open.
+    if (state.status === "starting" && waited > READY_TIMEOUT_MS) {
+      Object.assign(state, { status: "running", error: timeoutMessage(state.port) });
       onChange({ ...state, log: server.output?.tail() ?? "" });
     }
     server.cancelPoll = clock.after(READY_POLL_MS, () => awaitAnswer(server, since));

@@ -31,7 +31,7 @@ export interface ServerOutput {
    * The port that another program has, according to the last lines. If they don't name it, the server's
    * command may.
    */
-  takenPort(command?: string): number | undefined;
+  takenPort(command: string): number | undefined;
 }
 
 export function readOutput(streams: Readable[]): ServerOutput {
@@ -64,7 +64,7 @@ export function readOutput(streams: Readable[]): ServerOutput {
     },
     port: () => Number(PORT_IN_WORDS.exec(tail())?.[1]) || undefined,
     tail,
-    takenPort(command = "") {
+    takenPort(command) {
       const said = tail();
       const found = TAKEN_PORT.exec(said) ?? (IS_TAKEN.test(said) ? PORT_IN_COMMAND.exec(command) : null);
       return Number(found?.slice(1).find(Boolean)) || undefined;
